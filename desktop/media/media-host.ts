@@ -57,7 +57,8 @@ export function createMediaHost<Hosted extends HostedEngine>(
 }
 
 /**
- * Calls the function at once and not after a wait, so that all calls take effect in the order in which they arrived.
+ * Calls the engine's method that a message asks for. There must be no `await` before the call, so that all calls take
+ * effect in the order in which their messages arrived.
  */
 async function answer(
   streaming: Engine,

@@ -12,7 +12,7 @@ export interface BrbState {
   /** The id of the "be right back" scene. Undefined or null if the streamer has not chosen such a scene. */
   readonly brbSceneId?: string | number | null | undefined;
   readonly activeHealthy: boolean;
-  /** How long the live source has been working or has been gone, in milliseconds. */
+  /** How long the live source has been in its current state (working or gone), in milliseconds. */
   readonly sinceMs?: unknown;
 }
 

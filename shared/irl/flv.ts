@@ -21,7 +21,7 @@ export interface VideoClass {
 }
 
 export interface AudioClass {
-  /** The name of the codec: "aac", or "id" and the number of another codec. */
+  /** The name of the codec: "aac" for AAC, otherwise "id" and the number of the codec, for example "id2". */
   readonly codec: string;
   readonly sequenceHeader: boolean;
 }

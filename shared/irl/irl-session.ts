@@ -50,13 +50,13 @@ export interface IrlSessionOptions extends Pick<
   /** Tells whether the program may show this source now. */
   readonly mayShow?: (slot: string) => boolean;
   readonly onSwitch?: (event: SwitchEvent) => void;
-  /** Called when a key frame of this source was sent. From this moment on, the program shows the source. */
+  /** Called when the program has changed to the source `slot`. The first key frame of this source was just sent. */
   readonly onCommit?: (slot: string) => void;
   /** The frames and the sound of the Connection Lost card. */
   readonly fbTags?: readonly FlvTag[];
   /**
    * Called when the source on air has another size than the Connection Lost card. `setFallbackTags` must then be called
-   * with a card in this size.
+   * with a card in the source's size.
    */
   readonly onCardNeeded?: (canvas: CompositeCanvas) => void;
   readonly reconnectCardEnabled?: boolean;

@@ -19,8 +19,8 @@ const HANG_MS = 5000;
 /** How long a source may send steadily until viewers must see it, in milliseconds. */
 const SHOWN_AFTER_MS = 25_000;
 /**
- * How many more seconds a source may have to wait if its picture has another size than the program. A source that was
- * on air last doesn't have to wait.
+ * If a source has another size than the program, viewers may see the source this many seconds later than other sources.
+ * A source that was on air last must appear without this wait.
  */
 const GRACE_SEC = 20;
 
@@ -226,7 +226,7 @@ function createScenario(seed: number) {
     }
   }
 
-  /** When viewers last saw a source or the card of a stream delay. */
+  /** When viewers last saw a source, or the card that fills the time until a stream delay is reached. */
   let missingSince = now;
 
   /** Simulates that the app stands still and then gets at once everything that was sent in the meantime. */

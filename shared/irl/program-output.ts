@@ -21,8 +21,8 @@ const NO_PICTURE_BYTES = 32;
 /** The largest difference between the timestamps of a source's sound and its picture, in milliseconds. */
 const MAX_LAG_MS = 3000;
 /**
- * The largest step between two timestamps of a source, in milliseconds. A larger step can't be a pause, because the
- * program leaves a silent source earlier, so the source must have reset its clock.
+ * The largest normal step between two timestamps of a source, in milliseconds. A larger step means that the source has
+ * reset its clock. The step can't be a pause, because a source that pauses for so long is taken off air.
  */
 const MAX_LEAP_MS = 10_000;
 /**
@@ -64,8 +64,8 @@ export class ProgramOutput {
   }
 
   /**
-   * Lets a source continue the program. The source's headers, and then its data at `timestamp`, follow right after the
-   * last data that was sent.
+   * Lets a source continue the program without a gap, and sends the source's headers first. `timestamp` is the source's
+   * own timestamp of the data that comes next.
    */
   splice(timestamp: number, headers: SequenceHeaders): void {
     this.#offset = this.clock + 1 - timestamp;
@@ -98,8 +98,8 @@ export class ProgramOutput {
   }
 
   /**
-   * Sends data at this time of the program. If later sound or a later picture was already sent, the data follows right
-   * after it.
+   * Sends data with the timestamp `programTime`. If data of the same kind with this or a later timestamp was already
+   * sent, uses the next higher timestamp instead.
    */
   sendAt(kind: TagKind, payload: Uint8Array, programTime: number): void {
     const timestamp = Math.max(programTime, this.#last[kind] + 1);

@@ -12,15 +12,15 @@ export const FALLBACK = 'FB';
 
 interface PolicyTiming {
   /**
-   * How many milliseconds the source on air must be silent before the program leaves it. A source that the streamer has
-   * chosen by hand must be live for just as long before the program shows it.
+   * How many milliseconds the source on air may send nothing before the program changes to another source. A source
+   * that the streamer has chosen by hand must be live for just as long before the program shows it.
    */
   readonly failoverDebounceMs: number;
   /** How many milliseconds the preferred source must be live without a break before the program returns to it. */
   readonly failbackHysteresisMs: number;
   /** How many milliseconds all sources must be gone before viewers see the Connection Lost card. */
   readonly bothDarkMs: number;
-  /** How many milliseconds a live source must be silent before it counts as gone. */
+  /** After how many milliseconds without any data a live source counts as gone. */
   readonly darkFallMs?: number;
   /** How many milliseconds a source that was gone must send without a break before it counts as live. */
   readonly liveRiseMs?: number;
@@ -62,7 +62,8 @@ export interface SwitchDecision {
 
 interface SlotState {
   /**
-   * Since when the source has been silent without a break. Only `unhealthySince` or `healthySince` is set, never both.
+   * Since when the source has sent neither pictures nor sound. Only `unhealthySince` or `healthySince` is set, never
+   * both.
    */
   unhealthySince?: number | undefined;
   healthySince?: number | undefined;
@@ -120,7 +121,7 @@ export class SourcePolicy {
     Object.assign(this.#stateOf(slot), { stableLive: false, healthySince: undefined, unhealthySince: undefined });
   }
 
-  /** Tells whether the source counted as live at the last decision. */
+  /** Tells whether the source counted as live when `evaluate` was last called. */
   isLive(slot: string | undefined): boolean {
     return slot !== undefined && this.#slots.get(slot)?.stableLive === true;
   }
@@ -188,8 +189,8 @@ export class SourcePolicy {
   }
 
   /**
-   * Changes to the source that the streamer has chosen by hand, or back to the preferred source, if that source has
-   * been live for long enough.
+   * Lets the program change to the preferred source when that source has been live for long enough. The preferred
+   * source is the source that the streamer has chosen by hand, or else the first source in the streamer's order.
    */
   #promote(now: number, active: string): SwitchDecision | undefined {
     const preferred = this.#preferred();

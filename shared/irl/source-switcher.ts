@@ -20,11 +20,11 @@ export interface SourceSwitcherOptions {
   readonly fbTags?: readonly FlvTag[] | undefined;
   /** Returns the current time in milliseconds, which sets the pace of the card. */
   readonly now?: () => number;
-  /** Called when a key frame of this source was sent. From this moment on, the program shows the source. */
+  /** Called when the program has changed to the source `slot`. The first key frame of this source was just sent. */
   readonly onCommit?: (slot: string) => void;
   /**
    * Called when the source on air has another size than the Connection Lost card. `setFallbackTags` must then be called
-   * with a card in this size.
+   * with a card in the source's size.
    */
   readonly onCardNeeded?: (canvas: CompositeCanvas) => void;
   readonly onCanvasReject?: (src: string, dims: CompositeCanvas, locked: CompositeCanvas) => void;
@@ -93,7 +93,8 @@ export class SourceSwitcher {
       source.videoHeader = new Uint8Array(video);
       this.#learnCanvas(slot, source, pictureSizeIn(video) ?? source.canvas);
     }
-    // A missing header also replaces the old header, because the source may have sent sound of another codec before.
+    // If the source has sent no new sound header, removes the old header, because the old header may belong to another
+    // codec.
     source.audioHeader = audio?.length ? new Uint8Array(audio) : undefined;
   }
 
@@ -171,7 +172,7 @@ export class SourceSwitcher {
     return !canvas || !this.lockedCanvas || isSameSize(canvas, this.lockedCanvas);
   }
 
-  /** Sends the frames and the sound of the card whose time has come. */
+  /** Sends the frames and the sound of the card that are due by now. Does nothing while a source is on air. */
   pumpFB(): void {
     if (this.active === FALLBACK) this.#card.pump(this.#now());
   }

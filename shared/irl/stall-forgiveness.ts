@@ -13,7 +13,10 @@ export function stallLength(stallMs: unknown): number {
 /** Moves a recorded time forward by `stall` milliseconds, but never into the future. */
 export const laterBy = (stall: number, ts: number, now: number): number => Math.max(ts, Math.min(ts + stall, now));
 
-/** Corrects a recorded time. The values 0 and undefined mean "never" and stay as they are. */
+/**
+ * Moves a recorded time forward by `stallMs`, which tells how long the app stood still. The values 0 and undefined mean
+ * "never" and stay as they are.
+ */
 export function forgiveTimestamp<T extends number | undefined>(ts: T, stallMs: unknown, now = Infinity): T | number {
   return ts ? laterBy(stallLength(stallMs), ts, now) : ts;
 }

@@ -1,4 +1,4 @@
-/** Tells where the streamer's sources are merged into one program, and what follows from that. */
+/** Tells whether the streamer's sources are merged on this PC or by the relay, and where the program is delayed. */
 
 /**
  * Tells where the sources are merged: "studio" means on this PC with the studio, "2b" on this PC without the studio,

@@ -44,8 +44,8 @@ export interface CanvasEncode {
   readonly destinationIds: readonly (string | number)[];
   readonly codecs: readonly string[];
   /**
-   * Whether the destinations of this picture format need different codecs, so that one encode can't serve them all. The
-   * user then has to choose a codec that all of them accept.
+   * Whether one encoded picture can't serve all of these destinations, because their settings name different codecs or
+   * a codec that a platform refuses. The streamer then has to choose another codec.
    */
   readonly conflict: boolean;
   readonly encode: EncodeSetting | null;

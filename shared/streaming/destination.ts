@@ -57,8 +57,8 @@ export interface ResolvedDestination extends DestinationRecord {
 }
 
 /**
- * How deeply a value in the list may be nested. Real values have far fewer levels, and a value with thousands of levels
- * can't be sent to another process.
+ * How deeply a value in the service's list of destinations may be nested. Real values have far fewer levels, and a
+ * value with thousands of levels can't be sent to another process.
  */
 const MOST_LEVELS = 100;
 

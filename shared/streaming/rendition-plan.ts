@@ -27,11 +27,11 @@ interface Shape extends Size {
 }
 
 export interface Rendition extends Shape {
-  /** The name of the copy, such as "1280x720-hevc", which is used in its local address. */
+  /** The name of this copy of the program, such as "1280x720-hevc". The name is part of the copy's local address. */
   readonly key: string;
   /** The bitrate in kbit/s. Null only for the program itself, if its destinations ask for no bitrate. */
   readonly bitrateKbps: number | null;
-  /** Set if no destination has asked for a bitrate, so that the copy gets the usual bitrate. */
+  /** Set if no destination has asked for a bitrate. This copy of the program then gets the usual bitrate. */
   readonly bitrateDefaulted?: true;
   readonly isMaster: boolean;
   readonly destinationIds: readonly (string | number)[];
@@ -49,8 +49,8 @@ export interface CanvasProfile extends Partial<Size> {
 }
 
 /**
- * Plans the copies of the program. If the size of the program is unknown, assumes the size of the largest picture that
- * a destination asks for.
+ * Plans which copies of the program have to be encoded in other sizes and formats. If the program's own size is
+ * unknown, assumes the size of the largest picture that a destination asks for.
  */
 export function renditionPlan(destinations: unknown, registry?: unknown, canvas?: CanvasProfile | null): RenditionPlan {
   const canvasResolution = sizeOf(canvas) ?? maxCanvasResolution(destinations, registry);

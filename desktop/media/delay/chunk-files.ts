@@ -44,7 +44,7 @@ export interface ChunkFiles {
   remove(path: string): void;
 }
 
-/** Reads and writes files directly, so that each call waits for the drive. */
+/** Reads and writes files synchronously: each call returns only when the drive has finished. */
 export const directFiles: ChunkFiles = {
   failure: undefined,
   allocate: () => new Uint8Array(CHUNK_MEMORY_BYTES),
@@ -118,7 +118,8 @@ export class BackgroundFiles implements ChunkFiles {
     this.#ahead.set(file, undefined);
     readUncached(file, memory).then(
       (chunk) => (this.#ahead.has(file) ? this.#ahead.set(file, chunk) : this.free(memory)),
-      () => this.free(memory), // A later `read` tries again, and throws if the file can't be read.
+      // If reading in advance fails, `read` reads the file later, and throws if that fails, too.
+      () => this.free(memory),
     );
   }
 
@@ -133,7 +134,10 @@ export class BackgroundFiles implements ChunkFiles {
     if (this.#spare.length < MAX_SPARE) this.#spare.push(new Uint8Array(buffer));
   }
 
-  /** Removes a file. Its memory is freed even while the file is being written, because nobody will read the file. */
+  /**
+   * Removes a file, and frees the memory that holds the file's data. The memory is freed even while the data is being
+   * written to the drive, because nobody will read the file.
+   */
   remove(path: string): void {
     for (const chunks of [this.#ahead, this.#unwritten]) {
       const chunk = chunks.get(path);

@@ -56,7 +56,10 @@ export class StreamerCard {
     return { ok: true, source: card.source, error: card.error, countdown: (own?.countdownTags.length ?? 0) > 0 };
   }
 
-  /** Shows viewers a countdown for the whole wait in place of the plain card. */
+  /**
+   * Shows viewers a countdown during the whole time in which the delay fills up. Without this call, a card counts down
+   * at most the last minute.
+   */
   startCountdown(host: DelayHost, targetSec: number): void {
     this.stopCountdown();
     this.#countdown = new FullCountdown({

@@ -58,8 +58,8 @@ function createScenario(seed: number) {
   };
 
   /**
-   * What the streamer has asked for since the last Stop. `goLiveOnAir` tells whether the program may be on air because
-   * of a Go Live, even if the streamer has withdrawn that Go Live since.
+   * What the streamer has asked for since the last Stop. `goLiveOnAir` becomes true with a Go Live. If the streamer
+   * withdraws the Go Live, `goLiveOnAir` stays true until the program ends.
    */
   const asked = { goLive: false, goLiveOnAir: false, streamerObs: false };
   /**
@@ -172,7 +172,7 @@ function createScenario(seed: number) {
     how();
   };
   const endBySwitcher = () =>
-    // An OBS that is on air without the switcher stays on air.
+    // If the streamer's OBS is on air without the switcher, the end of the switcher doesn't take OBS off air.
     broadcast.programPath === STREAMER_OBS
       ? broadcast.endStudioBroadcast('grace_expired')
       : stop(() => broadcast.endStudioBroadcast('grace_expired'));

@@ -123,8 +123,8 @@ export class Broadcast {
   }
 
   /**
-   * Whether the streamer has started OBS but nobody sees it, because the program shows the phone, which goes on air
-   * only after a Go Live.
+   * Whether the streamer has started to stream in OBS, but nobody sees OBS. The program then shows the phone, and the
+   * phone goes on air only after a Go Live.
    */
   get isObsBehindPhone(): boolean {
     const { isObsSending, streamerObs, isGiven } = this.permit;
@@ -261,8 +261,8 @@ export class Broadcast {
   }
 
   /**
-   * Called when delayed viewers have seen everything that was delayed. If OBS has stopped sending, ends the program of
-   * OBS and returns true.
+   * Called when viewers have seen everything that the delay held. If the streamer's OBS was on air and has stopped
+   * sending, ends the broadcast and returns true.
    */
   programPlayedOut(): boolean {
     const isOver = this.#program?.isSwitched === false && !this.#publishes.has(this.#program.publishId);
@@ -289,8 +289,8 @@ export class Broadcast {
   orderGoLive(isOrdered: boolean): void {
     const isNew = isOrdered !== this.permit.isGoLiveOrdered;
     if (isNew) console.log(`[streaming] broadcast intent = ${isOrdered}`);
-    // The Go Live already allows every source. If the streamer presses Go Live again, the app must not limit the Go
-    // Live to OBS.
+    // A Go Live is meant for every source or only for OBS. If the streamer presses Go Live twice, the second press must
+    // not turn a Go Live for every source into a Go Live only for OBS.
     const isRepeated = this.permit.isGoLiveForAll && !this.world.parts.delay.isDraining;
     this.permit.orderGoLive(isOrdered, this.isGoLiveForObs && !isRepeated);
     if (isOrdered) {
@@ -313,8 +313,8 @@ export class Broadcast {
     if (this.fanOut.isSending) {
       // After the withdrawal of a Go Live, the streamer's OBS stays on air if the streamer has not stopped it.
       if (this.permit.covers(source)) this.#showOnAir(source);
-      // Takes the program off air, because only the withdrawn Go Live allowed this source. The source may be the phone,
-      // or a stopped OBS that was on air because the studio could not start.
+      // If the streamer has withdrawn the Go Live, the app takes the program off air, because a source such as the
+      // phone may be on air only after a Go Live.
       else if (!isOrdered && isRealSource(source) && !this.world.parts.delay.isDraining) this.#endUnasked();
     } else if (isOrdered && this.permit.covers(source)) {
       console.log(`[streaming] broadcast intent set + source committed (${source}) — releasing held fan-out → ${path}`);
@@ -371,7 +371,10 @@ export class Broadcast {
     return !isUnasked || !(this.fanOut.isSending || this.fanOut.hasProcesses);
   }
 
-  /** Tells whether this source may go on air. After a crash, the phone may continue a broadcast that OBS began. */
+  /**
+   * Tells whether this source may go on air. If the media process has crashed while the streamer's OBS was on air, the
+   * phone may continue the broadcast.
+   */
   #mayBegin(source: string | null): boolean {
     const isPhone = source === 'A' && this.world.mode() === '2b';
     return this.permit.covers(source) || (isPhone && this.permit.isObsResumed);
@@ -406,8 +409,8 @@ export class Broadcast {
 
   /** Called when the studio has started. From now on, source A is the studio's picture and no longer the phone's. */
   studioBegan(): void {
-    // Stops the switcher if nothing is on air. The switcher then takes the size of the studio's picture, and not the
-    // size of an earlier source.
+    // Stops the switcher if nothing is on air. The switcher then starts again with the size of the studio's picture,
+    // and not with the size of an earlier source.
     if (!this.fanOut.isSending) this.world.parts.switcher.stop();
     this.#resumeSwitching();
     const source = this.shownSource;
@@ -415,8 +418,8 @@ export class Broadcast {
   }
 
   /**
-   * Called when the studio has ended. If nothing is on air, the program ends, too, because it accepts only pictures of
-   * the studio's size.
+   * Called when the studio has ended. If nothing is on air, also stops the switcher, because the switcher would go on
+   * to accept only pictures of the studio's size.
    */
   studioEnded(): void {
     const { switcher } = this.world.parts;
@@ -463,8 +466,8 @@ export class Broadcast {
   }
 
   /**
-   * Handles the order "End for everyone". If the studio runs, the switcher reports its own end, which stops the
-   * broadcast. Otherwise, this function stops the broadcast.
+   * Handles the order "End for everyone". If the studio runs, the switcher calls `endStudioBroadcast`, which ends the
+   * broadcast. Otherwise, this function ends the broadcast.
    */
   forceEnd(): void {
     const { parts, mode } = this.world;
@@ -565,7 +568,7 @@ export class Broadcast {
    */
   #bypassSwitcher(): void {
     this.world.parts.switcher.stop();
-    // An OBS that already goes out without the switcher needs no change.
+    // If the program already comes from the streamer's OBS without the switcher, nothing has to change.
     if (this.#program && !this.#program.isSwitched) return;
     const streamerObs = [...this.#publishes].find(([, { route }]) => isStreamerObs(route));
     console.log(

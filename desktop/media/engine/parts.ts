@@ -121,11 +121,13 @@ export interface CloudRelay {
   /** A message for the streamer that tells how the broadcast goes on after its relay has failed. Otherwise null. */
   readonly trouble: string | null;
   readonly failedHosts: readonly string[];
-  /** The id under which the relay keeps the totals of its latest broadcast. */
+  /**
+   * The id under which the relay keeps the statistics of its latest broadcast, such as the bytes sent to each platform.
+   */
   readonly sessionId: string | null;
   /**
-   * Takes the service's settings for the relay. Returns whether the streamer has turned the relay, the phone's stream
-   * or the cloud studio on or off.
+   * Takes new settings for the relay from the service. Returns true if the relay, the phone's stream or the cloud
+   * studio was off before and is on now, or the other way round.
    */
   setConfig(config: CloudRelayConfig): boolean;
   /**

@@ -60,7 +60,8 @@ export function routePublish(
   const publishPath = `/${app}/${key}`;
   const isStreamerObs = app === streamerObs.app && key === streamerObs.key;
   const isForOwn = OWN_APPS.includes(app ?? '') || OWN_PATHS.includes(publishPath) || isRenditionOutput(streamPath);
-  // Only the app itself may send streams with these names, because viewers and the previews get such streams.
+  // Some stream names are reserved for the app's own streams, which viewers and the previews get. The app refuses
+  // everybody else who sends a stream with such a name.
   if (isForOwn && !isOwn) return refusal(app, key, streamerObs);
   // Refuses a second OBS, which would otherwise replace the OBS that is still sending.
   if (isObsThere && (isStreamerObs || publishPath === SOURCE_B)) return refusal(app, key, streamerObs);

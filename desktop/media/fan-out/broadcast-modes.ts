@@ -20,8 +20,8 @@ export class BroadcastModes {
     if (mode === before) return;
     this.#history.push({ mode, at: now });
     if (mode === 'cloud-failover' || mode === 'local-fallback') this.failoverCount += 1;
-    // A return to the relay counts only once. If the broadcast later starts again on that relay, the new start is not
-    // another return.
+    // A return to the relay begins with the mode "recovering". If the mode "cloud-primary" follows, it belongs to the
+    // same return and isn't counted again.
     const isReturn = mode === 'recovering' || (mode === 'cloud-primary' && before !== 'recovering');
     if (isReturn && before) this.recoveryCount += 1;
   }

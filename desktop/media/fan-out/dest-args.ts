@@ -61,8 +61,9 @@ export function buildPodRtspUplinkArgs(uplink: {
 }
 
 /**
- * Returns the address from which a destination gets its picture: a copy made for the destination, an additional picture
- * such as portrait, or else the program. The copy comes first, because the platform may refuse the full picture.
+ * Returns the address from which a destination gets its picture: a copy of the program in another size, an additional
+ * picture such as portrait, or else the program itself. The copy is preferred, because the platform may refuse the
+ * program's size.
  */
 export function chooseFanoutSource(choice: {
   singleTrackUrl: string;

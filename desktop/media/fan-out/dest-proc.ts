@@ -198,8 +198,8 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
   }
 
   /**
-   * Whether ffmpeg's input still gets data. The app can't see whether separate audio tracks arrive, so it checks the
-   * program instead, which also comes from the studio.
+   * Whether ffmpeg still gets data to send. If the studio sends separate audio tracks directly to ffmpeg, the app can't
+   * see these tracks. The app then checks the program, which also comes from the studio.
    */
   #isFlowing(inputUrl: string, programUrl: string): boolean {
     const input = this.world.publishAt(inputUrl) ?? this.world.publishAt(programUrl);

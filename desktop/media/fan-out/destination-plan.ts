@@ -35,7 +35,7 @@ export interface PlanRequest {
 export interface PlannedDestinations {
   readonly outcome: 'planned';
   readonly destinations: readonly ResolvedDestination[];
-  /** Whether the service has not answered for every destination, so that a later attempt may find more. */
+  /** Whether the keys of some destinations could not be read from the service. A later attempt may get these keys. */
   readonly canRetry: boolean;
   readonly skipped: readonly SkippedDestination[];
 }

@@ -45,7 +45,10 @@ export interface FanOutWorld extends DestWorld, DestinationCalls {
   readonly parts: Pick<Parts, 'switcher' | 'relay' | 'renditions' | 'session' | 'previews'>;
   /** Tells where the sources are merged. Used only for the log. */
   readonly mode: () => SwitcherMode;
-  /** Returns the local path of the program if the streamer wants the program on air, otherwise null. */
+  /**
+   * Returns the path of the program on the app's own RTMP server. Returns null if the streamer doesn't want to be on
+   * air.
+   */
   readonly permittedPath: () => string | null;
   readonly audioMatrix: () => AudioMatrixConfig | null;
   readonly emitStatus: (meta: StatusMeta) => void;
@@ -347,7 +350,8 @@ export class FanOut {
     const ask = this.#answers.askAnew();
     const failed = this.records.filter(({ status, lastError }) => status !== 'active' && lastError !== null);
     const areNew = failed.map(async ({ destination: { id, resolvedKey } }) => {
-      const key = await ask(id).catch(() => undefined); // The question for the key fails if the main process has ended.
+      // Asks the main process for the destination's stream key. The request fails if the main process has ended.
+      const key = await ask(id).catch(() => undefined);
       return Boolean(key) && !isDeepStrictEqual(key, resolvedKey);
     });
     if ((await Promise.all(areNew)).includes(true)) this.planAnew();

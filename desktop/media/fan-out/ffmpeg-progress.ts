@@ -24,7 +24,10 @@ type Figures = Partial<FfmpegProgress>;
 
 export interface FfmpegLine {
   readonly kind: 'progress' | 'log' | 'error';
-  /** The figures in this line of ffmpeg's output. Only the last line of a progress report sets the time `at`. */
+  /**
+   * The figures in this line of ffmpeg's output. The figure `at`, the time of a progress report, comes only with the
+   * last line of the report.
+   */
   readonly figures: Figures;
   /**
    * Whether the line contains news for the app's windows: the end of a progress report, an error, or the size of the

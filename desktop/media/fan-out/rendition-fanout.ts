@@ -24,8 +24,8 @@ export interface RenditionFanout {
 }
 
 /**
- * Plans the copies of the program. If the size of the program (`canvas`) is unknown, assumes the size of the largest
- * picture that a destination asks for.
+ * Decides which copies of the program have to be encoded in other sizes, and which destination gets which copy. If the
+ * program's own size (`canvas`) is unknown, assumes the size of the largest picture that a destination asks for.
  */
 export function deriveRenditionFanout(
   destinations: readonly DestinationRecord[],
@@ -33,8 +33,8 @@ export function deriveRenditionFanout(
   canvas: Size | null = null,
 ): RenditionFanout {
   const master = splitRtmpUrl(masterUrl);
-  // Ignores the audio settings. Each destination's ffmpeg picks its own audio track, so different sound needs no
-  // further copy.
+  // Ignores the audio settings, because every copy of the program has the full mix of the sound. Destinations that
+  // differ only in sound can therefore share a copy.
   const silent = listOf(destinations)
     .filter(isRecord)
     .map((destination) => ({ ...destination, audioPlan: null, audio_plan: null }));

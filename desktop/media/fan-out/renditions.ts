@@ -91,7 +91,8 @@ function keepTranscoding(rendition: RenditionTranscode, world: RenditionsWorld):
       const cannot = /(\S+ codec \S+ not compatible with \S+)/.exec(line)?.[1];
       if (cannot) {
         refusal = `${cannot} in this version of ffmpeg`;
-        transcode.replace(); // With some encoders, an ffmpeg that can't send the video format hangs and never ends.
+        // With some encoders, ffmpeg hangs after the error "codec … not compatible" and never ends by itself.
+        transcode.replace();
       } else if (looksLikeFfmpegError(line)) {
         lastError = line.slice(0, MAX_ERROR_LENGTH);
         console.warn(`[rendition] ${lastError}`);

@@ -26,14 +26,17 @@ export class SendLag {
   #leastAheadMs = Infinity;
   #inTimeSec = 0;
 
-  /** Called once a second with the position of the program and the time that ffmpeg says it has sent. */
+  /**
+   * Called once a second. `programMs` is the latest timestamp of the program, and `sentMs` tells how much of the
+   * program ffmpeg has sent, in milliseconds.
+   */
   note(programMs: number | undefined, sentMs: number): void {
-    // Compares ffmpeg's time with the program's position a second ago, because ffmpeg reports late and the program may
-    // jump ahead when a source comes back.
+    // Compares `sentMs` with the program's timestamp of a second ago, because ffmpeg reports late, and because the
+    // program may jump ahead when a source comes back.
     const dueMs = this.#programMs;
     this.#programMs = programMs;
     if (programMs === undefined || sentMs < 0) return;
-    // Notes the difference between the program's clock and ffmpeg's clock even before ffmpeg sends anything, because
+    // Notes the smallest difference between `programMs` and `sentMs`, even while ffmpeg has sent nothing, because
     // ffmpeg has already begun to read the program.
     this.#leastAheadMs = Math.min(this.#leastAheadMs, programMs - sentMs);
     if (dueMs === undefined || sentMs === 0) return;

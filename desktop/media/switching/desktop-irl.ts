@@ -217,8 +217,8 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
   }
 
   /**
-   * Whether the phone's own stream shows that source A is alive. The studio's picture doesn't show it, because the
-   * studio sends a picture even without the phone.
+   * Whether the app checks the phone's own stream to find out if source A still works. The studio's picture proves
+   * nothing, because the studio sends a picture even without the phone.
    */
   #isJudgedByPhone(role: string): boolean {
     return role === 'A' && this.#phoneJudge.isListenedTo && this.options.studioMode();
@@ -273,8 +273,8 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     if (phase === PHASE.BUILDING && activeSec > 0) this.drainDelay();
     if (this.#unseenMs > 0) return this.#grace.postpone(this.#unseenMs, () => this.#giveUp());
     const wasStudio = this.options.studioMode();
-    // Only the streamer's OBS was on air, and it is gone. Nobody has asked for the studio's picture, so the broadcast
-    // ends.
+    // Viewers saw only the streamer's own OBS, which is gone now. The studio has a picture, but nobody has asked to
+    // show the studio, so the broadcast ends.
     if (wasStudio && this.#isPictureThere) return this.forceEnd();
     if (this.#reconnectCardEnabled) this.#log('grace expired — tearing down');
     // Ends the broadcast only if no source sends a picture. A picture of another size continues the broadcast in a new
@@ -380,8 +380,8 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
   }
 
   /**
-   * Called when the main process stood still for a moment. The studio then doesn't count as lost, but a silent phone
-   * still does.
+   * Called when the main process stood still for a moment. A studio that sent nothing in that moment doesn't count as
+   * lost, but a phone that sent nothing does.
    */
   forgiveStall(stallMs: number): void {
     if (!this.#session || !(stallMs > 0) || !Number.isFinite(stallMs)) return;
@@ -408,8 +408,8 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
   }
 
   /**
-   * Returns the sources that are connected. Source A is left out if the studio runs without a phone, because the studio
-   * then sends a picture of its own.
+   * Returns the connected sources. If source A is the studio, it counts only while a phone is connected, because the
+   * studio sends a picture even without a phone.
    */
   liveSlots(): string[] {
     const isPhoneMissing = this.options.studioMode() && !this.#phone;

@@ -1,6 +1,6 @@
 /**
- * Decides how the app recognises that the phone is still connected to the studio: by the phone's own stream, or by the
- * studio's picture until the phone's stream has delivered something.
+ * Decides by which stream the app recognises that the phone is still connected to the studio. At first, the studio's
+ * picture counts. As soon as the phone's own stream has delivered data, only the phone's own stream counts.
  */
 
 /** How long the relay may still deliver the last pictures of a phone that has left. */

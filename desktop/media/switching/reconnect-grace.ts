@@ -5,7 +5,7 @@ const PICTURE_DUE_MS = 15_000;
 
 export interface ReconnectGraceWorld {
   readonly graceSec: () => number;
-  /** Tells whether a source sends pictures, so that it may be on air in a moment. */
+  /** Tells whether a source sends pictures. Such a source may go on air in a moment. */
   readonly isPictureThere: () => boolean;
   readonly onOver: () => void;
   readonly log: (text: string) => void;
@@ -46,7 +46,10 @@ export class ReconnectGrace {
     if (!this.#timer) this.#wait(ms, then);
   }
 
-  /** Ends the broadcast. If a source has a picture, the source first gets a moment to go on air. */
+  /**
+   * Ends the broadcast. If a source sends pictures, waits a moment first: if the source goes on air in time, the
+   * broadcast doesn't end.
+   */
   giveUp(): void {
     if (this.world.isPictureThere()) this.#wait(PICTURE_DUE_MS, this.world.onOver);
     else this.world.onOver();

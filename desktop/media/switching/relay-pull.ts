@@ -6,8 +6,8 @@ import { forLiveOutput } from '../live-output.ts';
 const RETRY_MS = 2000;
 const GUARD_CHECK_MS = 3000;
 /**
- * How often the app checks whether the studio has started. The studio can't connect before the phone's picture stops,
- * because both use the same address.
+ * How often the app checks whether the studio has started. As soon as the studio has started, the app stops fetching
+ * the phone's picture, because the studio needs the same address on this PC.
  */
 const YIELD_CHECK_MS = 100;
 const KILL_AFTER_MS = 800;
@@ -22,7 +22,10 @@ export interface RelayPullOptions {
    * Returns false while the phone's picture would disturb the studio, or an OBS that is on air without the switcher.
    */
   readonly mayPull?: () => boolean;
-  /** Whether the log tells once that the phone isn't live, so that a streamer who waits for the phone finds out why. */
+  /**
+   * Whether the app writes to its log that the phone isn't live. A streamer who waits for the phone's picture then
+   * finds the reason in the log.
+   */
   readonly saysNoFeed: boolean;
   /** Called when ffmpeg can't run. The phone may still be live. */
   readonly onCannotRun?: () => void;

@@ -224,8 +224,8 @@ export class RtmpConnection {
   }
 
   /**
-   * Pings the other side regularly, and drops the connection if the other side sends or reads nothing for `timeoutMs`.
-   * Returns a function that stops the pings.
+   * Pings the other side regularly. Drops the connection if the other side has sent nothing for `timeoutMs`, or if it
+   * has read nothing for `timeoutMs`. Returns a function that stops the pings.
    */
   #keepAlive({ pingMs, timeoutMs }: Timing): () => void {
     const { socket } = this;

@@ -43,7 +43,7 @@ function mayRead({ origin, host }: http.IncomingHttpHeaders, allowOrigin: string
   return isAllowed && /^(127\.0\.0\.1|localhost)(:\d+)?$/i.test(host ?? '');
 }
 
-/** Drops a player that has stopped reading. Nothing more is sent to such a player, so its connection falls silent. */
+/** Closes the connection to a player that reads nothing for `timeoutMs`, although data is waiting for the player. */
 function dropWhenStuck(response: http.ServerResponse, timeoutMs: number): void {
   response.setTimeout(timeoutMs, () => {
     if (response.writableLength === 0) return;

@@ -91,7 +91,10 @@ export class MediaMessage {
   }
 }
 
-/** Encodes metadata as a list with names and a count at the start. ffmpeg can't read any other form. */
+/**
+ * Encodes metadata as a list of names and values, with the number of entries in front of the list. ffmpeg can't read
+ * any other form.
+ */
 export function encodeMetadata(properties: Readonly<Record<string, number>>): Buffer {
   const length = Buffer.of(ECMA_ARRAY, 0, 0, 0, Object.keys(properties).length);
   return Buffer.concat([METADATA, length, encodeAmf0(properties).subarray(1)]);

@@ -24,8 +24,8 @@ delete process.env[VARIABLE];
 export const ownPublisherEnv: Readonly<Record<string, string>> = { [VARIABLE]: secret };
 
 /**
- * Adds the secret word to an address on the app's own server. Only processes that the app has started may get the new
- * address.
+ * Adds a secret to an address on the app's own server. The server then accepts the stream as the app's own, so only
+ * processes that the app has started may get the new address.
  */
 export function forOwnPublisher(url: string): string {
   return url + queryFor(url.replace(/^\w+:\/\/[^/]*/, ''), secret);

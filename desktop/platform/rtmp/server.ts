@@ -103,7 +103,10 @@ export class RtmpServer extends EventEmitter<RtmpServerEvents> {
     return this.#httpFlv ? [this.#rtmp, this.#httpFlv] : [this.#rtmp];
   }
 
-  /** Logs an error that a listener throws. Such an error must not end the stream or block its path. */
+  /**
+   * Logs an error that a listener throws. Such an error must not end the stream, and must not keep later streams from
+   * using the same path.
+   */
   #tell(event: keyof RtmpServerEvents, emit: () => void): void {
     try {
       emit();

@@ -40,8 +40,8 @@ export class CardLoop {
   }
 
   /**
-   * Sends the frames and the sound of the clip whose time has come. After each repetition of the clip, calls
-   * `atRoundEnd`, which may choose another clip.
+   * Sends all frames and all sound of the clip that are due by now. Each time the clip ends, calls `atRoundEnd`, which
+   * may choose another clip. Otherwise the clip starts again.
    */
   pump(now: number, atRoundEnd?: () => void): void {
     for (let tag; (tag = this.#clip[this.#next]);) {

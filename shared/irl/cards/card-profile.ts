@@ -27,7 +27,9 @@ export interface CardItem {
   readonly durationSec?: unknown;
   /** Whether a video is repeated until its time on the card is over. */
   readonly loop?: boolean;
-  /** Whether a video has no sound. In a card with sound, such a video gets a silent track. */
+  /**
+   * Whether this video has no sound. If the card plays the sound of its videos, this video gets a silent sound track.
+   */
   readonly isSilent?: boolean;
   /** The largest picture that ffmpeg accepts, in pixels. ffmpeg refuses a larger picture instead of decoding it. */
   readonly maxPixels?: number;
@@ -73,7 +75,10 @@ export const MAX_ITEM_SEC = 300;
 export const MAX_TOTAL_SEC = 600;
 
 const KEYFRAME_SEC = 2;
-/** The levels of H.264. Each level limits how many blocks of 16x16 pixels a picture and a second may have. */
+/**
+ * The levels of H.264. Each level limits the number of blocks of 16x16 pixels in one picture (`perPicture`) and in one
+ * second of video (`perSecond`).
+ */
 const LEVELS = [
   { level: CANON.level, perPicture: 8192, perSecond: 245_760 },
   { level: '4.2', perPicture: 8704, perSecond: 522_240 },

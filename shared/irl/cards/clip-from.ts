@@ -1,8 +1,11 @@
-/** Lets a clip start in the middle. */
+/** Cuts off the beginning of a clip, for example the part of a countdown whose time has passed. */
 import { classifyAudio, classifyVideo, type FlvTag } from '../flv.ts';
 import { isRealKeyframe } from '../program-output.ts';
 
-/** Returns the clip from the key frame nearest to `ms` on. The headers that a player needs come first. */
+/**
+ * Returns the part of the clip that begins with the key frame nearest to `ms`, together with the headers that a player
+ * needs.
+ */
 export function clipFrom(clip: readonly FlvTag[], ms: number): readonly FlvTag[] {
   const keyframes = clip.filter(({ kind, payload }) => kind === 'video' && isRealKeyframe(payload));
   const distance = ({ timestamp }: FlvTag) => Math.abs(timestamp - ms);

@@ -30,8 +30,8 @@ export interface AppendReply extends DelayReply {
 export interface AppendOptions {
   readonly countdown?: boolean;
   /**
-   * The number of seconds that a countdown shows at its beginning. If less time is left, the countdown starts at the
-   * point that shows the right time.
+   * The number of seconds that the countdown shows when it begins. If viewers have less time left to wait, the app
+   * skips the beginning of the countdown.
    */
   readonly leftSec?: number;
 }

@@ -75,7 +75,10 @@ function run(seconds: number, { isLive = true, groupMs = 2000 } = {}): void {
   }
 }
 
-/** Returns the marks of the pictures that viewers saw, without repetitions. */
+/**
+ * Every picture in this test carries a mark, for example the second of the program to which it belongs. Returns the
+ * marks of the pictures that viewers saw, without repetitions.
+ */
 function seen(): (number | string)[] {
   const marks = aired.splice(0).map((picture) => picture.mark);
   return marks.filter((value, at) => value !== marks[at - 1]);
@@ -289,7 +292,7 @@ test.each([
       expect([phase, seen().includes(CARD)]).toEqual(['live', false]);
       expect(activeSec).toBeGreaterThanOrEqual(to / 2);
       expect(activeSec).toBeLessThanOrEqual(Math.min(from, to + 8));
-      // Viewers who are already late enough don't have to see the card.
+      // Asks for a delay that viewers already have. Viewers therefore don't have to wait, and must not see the card.
       pipe.setTarget(Math.max(to, activeSec - 1));
       watch(16);
       expect(seen()).not.toContain(CARD);
@@ -404,8 +407,8 @@ test('after a lost chunk viewers go on at once with the next key frame that is l
   class LossySpool extends MemoryDelaySpool {
     override readInto(ms: number): FlvTag[] {
       const tags = super.readInto(ms);
-      // Loses the program from 4.5 to 6.5 seconds. Key frames come every 2 seconds, so the loss begins and ends between
-      // two key frames.
+      // Loses the program from 4.5 to 6.5 seconds, and with it the key frame at 6 seconds. Viewers can go on only with
+      // the key frame at 8 seconds.
       return tags.filter(({ timestamp }) => timestamp < 4500 || timestamp >= 6500);
     }
   }

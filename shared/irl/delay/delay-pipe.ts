@@ -57,11 +57,11 @@ export interface DelayState {
 
 /** The answer to a request that changes the length of the delay. */
 export interface DelayVerdict extends DelayReply {
-  /** The length of the delay in seconds. If the request was refused, the length has not changed. */
+  /** The length of the delay in seconds. If the app has refused to change the length, this is the old length. */
   readonly targetSec: number;
   /** Whether the request asked for more than the longest possible delay. */
   readonly clamped: boolean;
-  /** An explanation for the streamer, if the reason alone doesn't tell what to do. */
+  /** An explanation for the streamer, in case the short code in `reason` doesn't tell what to do. */
   readonly message?: string;
 }
 
@@ -108,8 +108,8 @@ export interface DelayPipeOptions {
 
 const DEFAULT_GAP_MS = 1000;
 /**
- * How many seconds a delay may be too short because viewers jumped to a key frame. If more is missing, a source must
- * have been gone.
+ * How many seconds a delay must be too short before the app concludes that a source was gone. A smaller difference is
+ * normal, because viewers can start only at a key frame.
  */
 export const ABSORB_MIN_SEC = 3;
 
@@ -321,8 +321,8 @@ export class DelayPipe {
   #raise(targetMs: number, now: number): string {
     const isBuilding = this.#phase === PHASE.BUILDING && this.#build !== 'returning';
     if (!isBuilding && !this.#card.isInstalled) return 'no-card';
-    // Viewers may already be late enough. A delay can be longer than the length that was set, because viewers can jump
-    // only to key frames.
+    // The current delay may already be as long as the new length. It can be longer than the streamer had set, because
+    // viewers can start only at a key frame.
     const isLateEnough = this.#phase === PHASE.LIVE && this.#heldMs() >= targetMs;
     if (isLateEnough) this.#holdAt = undefined;
     else if (this.#phase === PHASE.LIVE) this.#holdAtNextKeyframe(now);
@@ -351,8 +351,8 @@ export class DelayPipe {
     const end = this.#held.end - targetMs;
     this.#targetMs = targetMs;
     if (isLive && position > end) {
-      // The current delay is already shorter than the new length, so viewers skip nothing. If the delay is only a little
-      // shorter, it stops growing.
+      // The current delay is already shorter than the new length, so viewers skip nothing. If only a little is missing,
+      // the delay stays as it is.
       if (position - end < ABSORB_MIN_SEC * 1000) this.#holdAt = undefined;
       return;
     }
@@ -486,8 +486,8 @@ export class DelayPipe {
   }
 
   /**
-   * Ends the delay. Viewers get the program again from its next key frame on, with new headers, because the source may
-   * have changed in the part that was dropped.
+   * Ends the delay and drops the part of the program that the delay holds. Viewers get the program again at its next
+   * key frame, with new headers, because the source may have changed in the dropped part.
    */
   #endDelay(): void {
     const build = this.#phase === PHASE.OFF ? this.#build : 'returning';

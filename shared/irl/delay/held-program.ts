@@ -17,8 +17,8 @@ export interface HeldKeyframe {
 }
 
 /**
- * Treats a storage that fails as empty, so that the broadcast goes on. All times are in milliseconds and leave out the
- * gaps in the program.
+ * If the storage of the delayed program fails, this class behaves as if nothing were stored, so that the broadcast goes
+ * on. All times are in milliseconds and don't count the gaps in the program.
  */
 export class HeldProgram {
   readonly #spool: DelaySpool;

@@ -1,13 +1,13 @@
 /**
- * Tells by the first bytes of a downloaded file whether it is a picture or a clip. Other files never reach ffmpeg,
- * which would even play a list of private files on this PC.
+ * Tells by the first bytes of a downloaded file whether it is a picture or a clip. The app gives no other files to
+ * ffmpeg, because a downloaded playlist could make ffmpeg show private files of this PC.
  */
 
 export type ArtKind = 'image' | 'animation' | 'video';
 
 /**
- * Lists for each file format the bytes that stand at fixed places near the start. A search in the whole file would
- * prove nothing, because a playlist may contain any bytes in a comment.
+ * The bytes by which the app recognises each file format. These bytes must stand at fixed places near the start of the
+ * file, because a playlist could contain them further on, for example in a comment.
  */
 const SIGNATURES: readonly (readonly [ArtKind, start: string, further?: string, offset?: number])[] = [
   ['image', '\x89PNG'],

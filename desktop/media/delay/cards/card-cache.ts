@@ -157,7 +157,8 @@ export class DelayCardCache {
       try {
         rmSync(dirname(cardPath), { recursive: true, force: true });
       } catch {
-        // Windows can't delete a file that is still being read. The next start of the app deletes the folder.
+        // Windows can't delete a card's file while ffmpeg still reads the file. The next start of the app deletes all
+        // old cards.
       }
     }
   }
