@@ -178,10 +178,7 @@ export function createAccount(apiFetch: ApiFetch, world: AccountWorld = NOBODY_E
     });
   };
 
-  /**
-   * Sends a request as the account `own`, or as the owner if `own` is undefined. Fails unless that account is the owner
-   * and is signed in.
-   */
+  /** Sends a request as the owner. Fails if the owner isn't signed in, or if `own` is the id of another account. */
   const fetchAs = async (own: string | undefined, ...question: Parameters<ApiFetch>): Promise<ApiResult> => {
     if (signedInId === undefined) await learnWhoIsSignedIn();
     if (!isOwnerSignedIn() || (own ?? owner) !== owner) return NO_ANSWER;

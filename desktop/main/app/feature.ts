@@ -24,7 +24,7 @@ export interface Feature {
   readonly lastWords?: (isHurried: boolean) => Steps;
 }
 
-/** How long one step may delay the end of the app. */
+/** How long the app waits for one clean-up step of a feature when the app quits, in milliseconds. */
 const QUIT_LIMIT_MS = 2500;
 
 /** Starts the features in the order of the list. If the app quits meanwhile, their remaining steps don't run. */

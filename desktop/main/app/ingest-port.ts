@@ -24,8 +24,8 @@ export async function chooseIngestPort(
 ): Promise<number> {
   for (let port = usual; port <= Math.min(usual + STEPS * STEP, 65_535); port += STEP) {
     const isRefused = (await probe(port, host))?.code === 'EACCES';
-    // Windows also answers EACCES if another program uses the port for itself alone. A port is reserved only if nobody
-    // answers there.
+    // The error `EACCES` means that Windows has reserved the port, or that another program uses the port exclusively.
+    // If the app can connect to the port, another program uses it.
     if (isRefused && !(await canConnect(host, port, ANSWER_MS))) continue;
     if (port !== usual) console.log(`[main] Windows has reserved port ${usual}: the ingest uses port ${port}`);
     return port;

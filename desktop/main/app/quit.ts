@@ -1,6 +1,6 @@
 /**
- * Quits the app. It asks the streamer first if viewers still watch the delayed end of a broadcast, then cleans up once,
- * and ends even if a step of the clean-up failed.
+ * Quits the app. If viewers still watch the delayed end of a broadcast, the app asks the streamer before it quits. An
+ * error during the clean-up doesn't keep the app from quitting.
  */
 import { sleep } from '#platform/os/sleep.ts';
 import type { ShellApp } from '#platform/shell/shell.ts';
@@ -27,8 +27,8 @@ export interface Quit {
   /** Quits without asking the streamer first, for moments when nobody can answer a question. */
   readonly quitUnasked: () => void;
   /**
-   * Begins the whole clean-up at once. Call this function when Windows ends the session, since Windows may then end the
-   * app at any moment.
+   * Cleans up as fast as possible and quits. Call this function when Windows ends the session, since Windows may then
+   * kill the app at any moment.
    */
   readonly endWithSession: () => void;
   /**
@@ -37,8 +37,8 @@ export interface Quit {
    */
   readonly startAgain: () => void;
   /**
-   * Quits, then calls `startInstaller`, which returns false if there is no installer. The installer ends this process
-   * and reopens the app.
+   * Cleans up, and then calls `startInstaller`. The installer ends this process and starts the app again. If there is
+   * no installer, `startInstaller` returns false.
    */
   readonly quitAndInstall: (startInstaller: () => boolean) => void;
 }
@@ -89,7 +89,8 @@ export function createQuit({ app, delayedEnding, cleanUp }: QuitWorld): Quit {
       startInstaller = undefined;
       return;
     }
-    // Windows has ended the session while the streamer was asked, so the clean-up has already begun.
+    // Windows ended the session while the app was asking the streamer whether it may quit. The clean-up has already
+    // begun.
     if (quitting.signal.aborted) return;
     stage = 'cleaning up';
     await end(false);

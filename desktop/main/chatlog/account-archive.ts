@@ -1,6 +1,6 @@
 /**
- * Opens the chat archive of one account. A lock file with a time limit, the lease, keeps other Vesk programs from
- * writing to the archive at the same time.
+ * Opens the chat archive of one account. A lock file with a time limit, called the lease, keeps other programs of the
+ * service on this PC from writing to the archive at the same time.
  */
 import * as fs from 'node:fs';
 import { discard, whenFree } from '#platform/os/busy-files.ts';
@@ -25,8 +25,8 @@ export interface ArchiveService extends Pick<Account, 'chatlogAccountId'> {
 const MAX_AHEAD_MS = 60_000;
 
 /**
- * Provides file functions that wait while another Vesk program has the file open. The archive has its own thread, so
- * the wait holds up nothing else.
+ * Provides file functions that wait while another program has the file open. The archive runs in its own thread, so the
+ * wait doesn't block the rest of the app.
  */
 const patientFs = {
   ...fs,

@@ -11,13 +11,16 @@ export type ArchiverWorld = ArchiveService & Pick<Account, 'chatlogChannels'>;
 
 export interface Archiver {
   /**
-   * Downloads the new chat of every channel that the account may archive. Does nothing while an earlier download still
-   * runs, in this app or in another Vesk program.
+   * Downloads the new chat of every channel that the account may archive. Does nothing if such a download is already
+   * running, in this app or in another program of the service on this PC.
    */
   readonly runChatlogSync: (reason: RunReason) => Promise<ChatlogRun>;
   readonly search: (query: Untrusted<ChatQuery>) => Promise<FoundChat>;
   readonly status: (channel: Untrusted<ChatChannel>) => Promise<ChatlogStatus>;
-  /** Ends a download of chat that is under way, so that other Vesk programs can write to the archive. */
+  /**
+   * Ends a running download of chat messages, so that other programs of the service on this PC can write to the chat
+   * archive.
+   */
   readonly leave: () => void;
 }
 

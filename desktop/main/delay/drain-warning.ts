@@ -12,8 +12,8 @@ export interface DrainWarningWorld {
 }
 
 /**
- * Returns a function that takes every status of the media process, and warns the streamer when viewers begin to watch
- * the delayed end.
+ * Returns a function that takes every status of the media process. After a Stop, that function tells the streamer that
+ * viewers still watch the delayed end of the broadcast.
  */
 export function createDrainWarning({ tellStreamer, openStreamerWindow }: DrainWarningWorld) {
   let hasWarned = false;

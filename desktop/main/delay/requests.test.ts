@@ -87,8 +87,8 @@ test('a delay that the service requested before a page changed it never replaces
   await told(19_000, 13);
   now.mockReturnValue(24_000);
   await ask('delay.set', { sec: 20 });
-  // The service asks for 7 seconds in the same millisecond in which the page has asked for 20 seconds, but after the
-  // page.
+  // A page has just asked for a delay of 20 seconds. In the same millisecond, but after the page, the service asks for
+  // a delay of 7 seconds.
   await told(24_000, 7);
   now.mockRestore();
   expect(asked.filter((call) => call.startsWith('set'))).toEqual([13, 28, 43, 20, 7].map((sec) => `set ${sec} false`));

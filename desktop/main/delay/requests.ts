@@ -106,15 +106,15 @@ interface ReplacedBlock {
    */
   readonly until: number;
   /**
-   * How many changes pages had made to the stream delay when the service repeated the request `block`. Undefined until
-   * the service repeats it.
+   * The service may send the request `block` a second time. This field then holds how often pages had changed the
+   * stream delay by that time. Until then, the field is undefined.
    */
   againAfter?: number;
 }
 
 /**
- * Returns a function that takes a request of the service, and returns how many changes pages had made to the stream
- * delay when that request first arrived. Returns undefined while the request may be outdated.
+ * Creates a function that takes a request of the service for a stream delay. That function returns how often pages had
+ * changed the delay when the request first arrived, or undefined while the request may be outdated.
  */
 function createToldBlocks() {
   let latest: { readonly block: unknown; readonly after: number } | undefined;

@@ -89,8 +89,8 @@ function fortniteState({ running, present, lines, readings }: FortniteTailerStat
 }
 
 /**
- * Returns whether the app can follow the game by its picture. The result is empty while no game needs that, or while
- * the hidden window is still opening.
+ * Returns whether the app can tell from a game's picture what happens in the game. Returns an empty text if no game
+ * needs that, or if the hidden window that watches the picture is still opening.
  */
 export function visionState({ slug, window, lastReadingAtMs }: VisionFacts): VisionState | '' {
   if (!window || !slug) return '';

@@ -35,8 +35,8 @@ export interface GameStateSupervisor {
   /** Stops all parts of the app that follow games. Afterwards, the app reports nothing more about games. */
   readonly stop: () => Promise<void>;
   /**
-   * Starts following a game that runs. Only League of Legends and Fortnite need that, since the app follows all other
-   * games from its start.
+   * Starts to follow what happens in a running game. Only League of Legends and Fortnite need this call, since the app
+   * follows all other games without it.
    */
   readonly arm: (game: string) => StartAnswer;
   readonly ingestVisionReading: (reading: unknown) => VisionAnswer;
@@ -85,8 +85,8 @@ export function createGameStateSupervisor(deps: SupervisorDeps): GameStateSuperv
       const stopped = { ok: true, listener: { ok: false, reason: 'stopped' } } as const;
       const identity = gsiIdentity(preferences);
       port = identity.port;
-      // Sets up the games even if another program uses the port for their reports, since a game reads its config file
-      // only when it starts.
+      // A game reads its config file only when the game starts. The app therefore writes the config files now, even if
+      // another program still uses the port to which the games will send their reports.
       const installed = await setUpSteamGames({ platform, ...identity }, run.signal);
       if (run.signal.aborted) return stopped;
       installs = installed;

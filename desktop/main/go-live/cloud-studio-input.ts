@@ -19,7 +19,10 @@ export interface TickInput {
   readonly inputOwner: unknown;
   /** Whether a Go Live waits for the cloud studio. */
   readonly pending: boolean;
-  /** When the waiting Go Live was pressed, in milliseconds on the same clock as `now`. */
+  /**
+   * When the streamer pressed the Go Live that waits for the cloud studio, in milliseconds on the clock of
+   * `performance.now`.
+   */
   readonly pendingSince: number | undefined;
   readonly engaged: boolean;
   readonly broadcasting: boolean;

@@ -10,15 +10,15 @@ export interface EndingsWorld {
 
 export interface Endings {
   /**
-   * Ends the broadcast after a Stop on any device. Viewers still get its delayed rest, and the streamer's own OBS stays
-   * off air too.
+   * Ends the broadcast after a Stop on any device, and keeps the streamer's own OBS off air. Viewers still get the
+   * delayed rest of the broadcast.
    */
   readonly endBroadcast: () => void;
   /** Cancels a Go Live that isn't on air yet. The streamer's own OBS may still begin a broadcast by itself. */
   readonly takeBack: () => void;
   /**
-   * Ends the broadcast at once after "End for everyone", without showing a card. If the relay merges the sources, the
-   * relay ends the broadcast itself.
+   * Ends the broadcast at once when the streamer has pressed "End for everyone". Viewers see no card. If the relay
+   * merges the sources, the relay itself ends the broadcast.
    */
   readonly endForEveryone: () => void;
 }

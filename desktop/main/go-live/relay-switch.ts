@@ -25,8 +25,8 @@ export interface RelaySwitch extends SharedSwitch {
 }
 
 /**
- * Creates the switch for the relay. `isLiveFromElsewhere` returns true if the streamer went live by turning on the
- * studio on another device.
+ * Creates the functions that turn the relay on and off. `isLiveFromElsewhere` returns true if the broadcast began
+ * because the streamer turned on the studio from another device.
  */
 export function createRelaySwitch(apiFetch: ApiFetch, isLiveFromElsewhere: () => boolean): RelaySwitch {
   const isOnIn = ({ body, isWhole }: ServiceStatus) => (isWhole ? body.enabled === true : undefined);

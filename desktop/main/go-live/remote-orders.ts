@@ -34,8 +34,8 @@ const MAX_OUTCOME = 40;
 export function createRemoteOrders({ apiFetch, preferences, isTaken, stoppedAt, start }: RemoteOrdersWorld) {
   let isRunning = false;
   /**
-   * The value `since` of each Go Live from the phone that this PC has dealt with. An outdated status may show each of
-   * them again.
+   * The app has already reacted to these Go Lives from the phone. The set contains the value `since` of each, because
+   * an outdated status may show the same Go Live again.
    */
   const handled = new Set<unknown>();
   /**
@@ -70,8 +70,8 @@ export function createRemoteOrders({ apiFetch, preferences, isTaken, stoppedAt, 
 
   return {
     /**
-     * Forgets what the service has reported. Call this function when this PC begins to work for another account, whose
-     * first status may report a Go Live from last night.
+     * Forgets which statuses the service has sent. Call this function when this PC begins to work for another account.
+     * Otherwise, an old Go Live from the new account's phone might look like a new press.
      */
     forget() {
       handled.clear();

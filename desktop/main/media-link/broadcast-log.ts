@@ -103,8 +103,8 @@ function createPlatformLog(): (snapshot: StreamingSnapshot) => void {
     } else if (lastError === null || lastError === oldError) {
       tell(id, `${label} gets the program`);
     } else if (lastError === before?.lastError) {
-      // A platform's new error is logged only when a second status repeats it. If the platform has lost the program
-      // because of the error, the second status says that instead.
+      // The app logs a platform's new error only if the platform's next status repeats the error. If the platform no
+      // longer gets the program by then, the app logs only that loss.
       tell(id, `${label} gets the program with trouble`, lastError);
     }
     return { ...row, oldError };

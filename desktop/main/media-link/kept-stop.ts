@@ -67,8 +67,8 @@ export function createKeptStop(
         }
       }
       streaming.on('status', ({ _shadow: { isObsSending } }) => {
-        // If OBS connects while the app quits, OBS will try again after the app's next start. The next run must then
-        // keep OBS off air.
+        // The streamer's OBS may connect while the app quits. The app saves that, because OBS connects again after the
+        // app's next start, and must then stay off air.
         if (quitting.aborted && isObsSending) noteObs(true);
         // When the app quits, it stops every broadcast itself. That doesn't count as a Stop of the streamer.
         if (quitting.aborted) return;

@@ -7,8 +7,8 @@ import type { EngineCommands } from '#protocol/engine-methods.ts';
 import type { ShadowState, StatusEvent, StreamerObsState } from '#protocol/streaming-snapshot.ts';
 
 /**
- * How long new media processes are told about a sleep of the PC. By the end of that time, the old process has ended
- * each broadcast for which the sleep was too long.
+ * How long after a sleep of the PC the app tells a newly started media process about the sleep, in milliseconds. After
+ * that time, the previous media process has already ended every broadcast that the sleep interrupted for too long.
  */
 const JUDGED_MS = 10_000;
 
@@ -39,8 +39,8 @@ export class StandingOrder {
 
   noteStatus({ _shadow: { isGoLiveOrdered }, meta: { reason } }: StatusEvent): void {
     const isFollowed = {
-      // A Go Live that only puts the streamer's OBS back on air is over as soon as OBS is on air. The media process
-      // then reports `obs-released`.
+      // A Go Live may only put the streamer's OBS back on air. The media process has carried out such a Go Live when it
+      // reports `obs-released`.
       'go live': isGoLiveOrdered || reason === 'studio-ended' || reason === 'obs-released',
       withdrawal: !isGoLiveOrdered,
       // The media process reports no Stop if there was nothing to stop.
@@ -60,7 +60,7 @@ export class StandingOrder {
 
   /** Returns what the streamer's OBS will be doing once the media process has followed the latest order. */
   obsAfterwards({ streamerObs }: ShadowState): StreamerObsState {
-    // A Stop also keeps an OBS off air that has just begun to send its picture.
+    // After a Stop, the streamer's OBS stays off air, even if it has only just begun to send its picture.
     if (this.#isStop) return 'stopped';
     return this.#latest === 'go live' && streamerObs === 'stopped' ? 'publishing' : streamerObs;
   }

@@ -53,8 +53,8 @@ export function createBuilder(world: BuilderWorld) {
   const changing = createInTurn();
 
   /**
-   * The builds that were interrupted because OBS opened another scene collection. They run again once OBS has reopened
-   * the collection with the service's scenes.
+   * The scenes that the app couldn't finish in OBS because OBS opened another scene collection. The app builds these
+   * scenes again once OBS has reopened the collection with the service's scenes.
    */
   const unfinished = new Map<number, () => Promise<void>>();
 
@@ -70,7 +70,7 @@ export function createBuilder(world: BuilderWorld) {
         const scene = sceneNow();
         const sources = scene.sources.filter(({ id }) => !leftOut.has(id));
         await handle.applyScene(sceneId, { ...scene, sources }, { activate: false, fromModel, signal });
-        // If a scene is edited only in OBS, the app hasn't built it, so there is no build to remember.
+        // If a scene can be edited only in OBS, the app hasn't built the scene, so it has nothing to remember.
         if (!signal.aborted && (!isLiveManaged(scene) || fromModel)) record(sceneId, scene);
       });
     } catch (error) {
@@ -83,7 +83,8 @@ export function createBuilder(world: BuilderWorld) {
   };
 
   /**
-   * Returns true if the scene is edited only in OBS, or if OBS has a scene of the same name that the app hasn't built.
+   * Returns true if the scene can be edited only in OBS, or if OBS has a scene of the same name that the app hasn't
+   * built.
    */
   const isObsOwn = async (sceneId: number, scene: Scene) => {
     if (inObs.shown(sceneId)) return inObs.isEditedAlone(sceneId, scene);
@@ -109,8 +110,8 @@ export function createBuilder(world: BuilderWorld) {
     const shown = inObs.shown(sceneId)?.scene;
     const known = [...(shown?.sources ?? []), ...(service.latest(sceneId)?.sources ?? [])];
     const source = known.find(({ id }) => id === sourceId);
-    // If the app doesn't know the scene, or if the scene is edited only in OBS, the app doesn't rebuild it.
-    // `handle.setOverlay` finds the overlay in OBS, or throws the reason why it can't.
+    // The app can't rebuild a scene that it doesn't know, and must not rebuild a scene that can be edited only in OBS.
+    // Instead, `handle.setOverlay` shows or hides the overlay without a rebuild, or throws an error.
     if (!shown || !source || inObs.isEditedAlone(sceneId, shown)) {
       await handle.setOverlay(sceneId, sourceId, visible, inObs.inputOf(sceneId, sourceId));
       return inObs.setVisible(sceneId, sourceId, visible);
@@ -121,8 +122,8 @@ export function createBuilder(world: BuilderWorld) {
       const others = scene.sources.filter(({ id }) => id !== sourceId);
       return { ...scene, sources: [...others, { ...source, visible }] };
     };
-    // Leaves out all sources that the scene in OBS lacks, except the overlay. OBS has refused these sources, or they
-    // made OBS hang.
+    // These sources are missing from the scene in OBS, because OBS refused them or hung on them. The app builds the
+    // scene without them, and adds only the new overlay.
     const missing = shown.sources.filter(({ id }) => id !== sourceId && inObs.itemOf(sceneId, id) === undefined);
     const leftOut = new Set(missing.map(({ id }) => id));
     await apply(sceneId, withOverlay, true, leftOut);
@@ -163,7 +164,8 @@ export function createBuilder(world: BuilderWorld) {
         // If `fromModel` is true, OBS lacks the scene. The app can then find the streamer's edits only in other scenes
         // that share its inputs.
         for (const id of fromModel ? inObs.scenesWith() : [row.id]) await takeInEdits(id);
-        // If a scene is edited only in OBS, the app builds it only after the streamer has deleted it in OBS.
+        // The app doesn't rebuild a scene that can be edited only in OBS. But if the scene no longer exists in OBS,
+        // `fromModel` is true, and the app builds the scene again.
         const isOwn = !fromModel && (await isObsOwn(row.id, service.withEdits(row)));
         await apply(row.id, () => service.withEdits(row), !isOwn);
       }),

@@ -23,7 +23,8 @@ type Field =
    */
   | 'there'
   /**
-   * Says what a source shows. The value has all fields of the source except its id, its `z` and the fields in PLACE.
+   * A change of what a source shows. The change's value contains all fields of the source except its id, its `z` and
+   * the fields in PLACE.
    */
   | 'shows'
   /**
@@ -31,11 +32,14 @@ type Field =
    * other changes of the source.
    */
   | 'address'
-  /** Says above which other sources a source lies. The value has the ids of all sources below it. */
+  /**
+   * A change of a source's place in the stack. The change's value contains the ids of all sources that lie below the
+   * source.
+   */
   | 'above'
   /**
-   * Two marks of the scene: `obsRaw` lists the items that only OBS can show, and `liveManaged` says that the scene is
-   * edited only in OBS.
+   * Two marks of the scene: `obsRaw` lists the items that only OBS can show, and `liveManaged` says that the scene can
+   * be edited only in OBS.
    */
   | 'marks';
 
@@ -79,7 +83,10 @@ export function changesBetween(from: Scene, to: Scene, takenOut: Iterable<SceneS
   return changes;
 }
 
-/** Turns changes of what one source shows into changes of another source that shows the same input of OBS. */
+/**
+ * Turns changes of what the source `sourceId` shows into changes of the source `otherId`, which shows the same input of
+ * OBS.
+ */
 export const contentChanges = (changes: Changes, sourceId?: string, otherId?: string): Changes =>
   new Map(
     (['shows', 'address'] as const).flatMap((field) => {

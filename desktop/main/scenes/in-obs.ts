@@ -9,8 +9,8 @@ import { currentInputNames, inputNames, STUDIO_CAMERA, type StudioHandle } from 
 import { type Changes, changesBetween, contentChanges, contentOfAdded, visibility, withChanges } from './changes.ts';
 
 /**
- * A scene as OBS has it now. It changes with every build, with every edit in OBS, and when the streamer shows or hides
- * an overlay on a page.
+ * A scene as OBS has it now. It changes when the app rebuilds the scene, when the streamer edits the scene in OBS, and
+ * when the streamer shows or hides an overlay on a page.
  */
 export interface ShownScene {
   readonly scene: Scene;
@@ -79,8 +79,8 @@ export function createScenesInObs() {
     recordBuild(sceneId: number, built: Scene, itemIds: ItemIds): void {
       const { scene: before = built, takenOut = new Map() } = scenes.get(sceneId) ?? {};
       const now = { scene: built, items: itemsOf(sceneId, built, itemIds), takenOut };
-      // The build has also changed other scenes that share the scene's inputs. The app must not take these changes for
-      // edits of the streamer.
+      // When the app builds a scene in OBS, it also changes other scenes that use the same inputs. The app must not
+      // mistake these changes for the streamer's edits.
       for (const [id, changes] of inSharedInputs(now, changesBetween(before, built))) {
         const other = scenes.get(id);
         if (other) scenes.set(id, { ...other, scene: withChanges(other.scene, changes) });
@@ -132,7 +132,7 @@ export function createScenesInObs() {
       return having.length > 0 ? having : [...scenes.keys()];
     },
     /**
-     * Returns true if the scene has items that only OBS can show, such as groups, and is therefore edited only in OBS.
+     * Returns true if the scene can be edited only in OBS, because it has items that only OBS can show, such as groups.
      * Groups that OBS lost in a crash are ignored, although the service still lists them.
      */
     isEditedAlone(sceneId: number, scene: Scene): boolean {
@@ -176,8 +176,8 @@ export function createScenesInObs() {
       return changes;
     },
     /**
-     * Finds out how edits change scenes that were deleted in OBS. If the streamer undoes the deletion, these scenes
-     * come back with the edited inputs.
+     * A scene that was deleted in OBS may use an input that the streamer now edits in another scene. Returns how the
+     * edits change such deleted scenes, since an undo in OBS can bring these scenes back.
      */
     changesOfGone: (shown: ShownScene, changes: Changes) =>
       new Map([...inSharedInputs(shown, changes)].filter(([sceneId]) => gone.has(sceneId))),
@@ -197,8 +197,8 @@ export const withDevice = (source: SceneSource, deviceId: string): SceneSource =
 type ItemIds = NonNullable<ReturnType<StudioHandle['itemIds']>>;
 
 /**
- * Lists a scene's items and the sources that they show. An input that the streamer has added in OBS keeps the name that
- * it got there, so `currentInputNames` finds the inputs' present names.
+ * Lists a scene's items in OBS, each with the source that it shows. An input that the streamer added in OBS has a name
+ * that the streamer chose. `currentInputNames` finds that name.
  */
 function itemsOf(sceneId: number, scene: Scene, itemIds: ItemIds): ReadonlyMap<number, SeenItem> {
   const current = currentInputNames({ id: sceneId, scene }, [...itemIds.keys()]);

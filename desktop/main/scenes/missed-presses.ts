@@ -22,8 +22,8 @@ export function createMissedPresses() {
     has: (place: Omit<Overlay, 'visible'>) => presses.has(keyOf(place)),
     all: () => [...presses.values()],
     /**
-     * Finds out from `list` whether the remembered overlays are visible now, since the streamer may have changed that
-     * on another device. The next studio starts with the scenes in `list`.
+     * The app remembers which overlays the streamer showed or hid while OBS wasn't available. Reads from the scenes in
+     * `list` whether these overlays are visible now, since the streamer may have changed that on another device.
      */
     follow({ list }: Pick<ReturnType<WithEdits>, 'list'>): void {
       for (const [key, overlay] of presses) {

@@ -42,8 +42,8 @@ export interface Refused {
 interface Edit {
   readonly value: unknown;
   /**
-   * Whether the streamer pressed show or hide on a page. If the service refuses such an edit, the app drops it. A
-   * refused edit made in OBS is sent again with the next edit.
+   * Whether the streamer made the edit on a page, by showing or hiding a source. If the service refuses such an edit,
+   * the app drops it. If the service refuses an edit from OBS, the app sends it again with the next edit.
    */
   readonly isPress: boolean;
   /**

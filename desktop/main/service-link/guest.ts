@@ -37,7 +37,10 @@ export function createGuest(world: GuestWorld) {
   let refused: number | undefined;
   return {
     isSignedIn: account.isGuestSignedIn,
-    /** Reads the guest's status from the service, and refuses a Go Live that the guest has pressed on the phone. */
+    /**
+     * The guest is an account that has signed in while this PC broadcasts for its owner. Reads the guest's status from
+     * the service, and refuses a Go Live that comes from the guest's phone.
+     */
     async look(): Promise<void> {
       const { ok, data } = await apiFetch(STATUS);
       if (!ok) return;

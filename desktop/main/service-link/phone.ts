@@ -18,7 +18,10 @@ export interface PhoneWorld {
 export interface Phone {
   /** Starts to fetch the phone's picture, and tries again until somebody is signed in. */
   readonly autoArmIrl: () => void;
-  /** Fetches the picture of another phone. Call this function when this PC begins to work for another account. */
+  /**
+   * Replaces the picture of the previous account's phone with the picture of the new account's phone. Call this
+   * function when this PC begins to work for another account.
+   */
   readonly ownerChanged: () => void;
   readonly handlers: Pick<BridgeHandlers, 'irl.start' | 'irl.stop'>;
 }

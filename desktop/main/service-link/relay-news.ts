@@ -13,8 +13,8 @@ const NEWS: Readonly<Record<FallbackState, { readonly title: string; readonly bo
 };
 
 /**
- * Returns a function that takes every status of the media process, and notifies the streamer once for each change of
- * the relay.
+ * Returns a function that takes every status of the media process. That function notifies the streamer when the relay
+ * fails, when a backup takes over, and when the relay works again.
  */
 export function createRelayNews(tellStreamer: TellStreamer): (status: StatusEvent) => void {
   let lastState: FallbackState = 'normal';

@@ -1,13 +1,16 @@
 /**
- * Decides where a link on a page opens: in the app's window or in a browser. Some links need the streamer's sign-in in
- * the browser.
+ * Decides whether a link on a page opens in the app's window or in a browser. Links to other sites open in a browser,
+ * and so do links with which the streamer signs in.
  */
 export type Route =
   /** The app's own window opens the link. */
   | 'in-app'
   /** A browser opens the link, which leads to another site. */
   | 'external'
-  /** A browser opens the link, which signs the streamer in to the service through another provider. */
+  /**
+   * A browser opens the link. The streamer signs in to the service there, for example with a Twitch account, and the
+   * app is then signed in too.
+   */
   | 'claim'
   /** A browser opens the link, which connects a platform such as Twitch to the account that is signed in. */
   | 'handoff';

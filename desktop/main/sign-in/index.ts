@@ -14,7 +14,10 @@ export interface SignInWorld {
   readonly account: Pick<Account, 'signingIn' | 'signedIn'>;
 }
 
-/** Returns a function that makes a window open only pages of the service. Links to other sites open in a browser. */
+/**
+ * Creates the function that controls links in a window: pages of the service open in the window, and other sites open
+ * in a browser.
+ */
 export function createSignIn({ apiFetch, baseUrl, openInBrowser, mainWindow, account }: SignInWorld) {
   const openExternalAsWindow = createBrowserOpener(openInBrowser);
   const { signingIn, signedIn } = account;

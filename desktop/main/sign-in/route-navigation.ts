@@ -54,8 +54,8 @@ export function createExternalOauthInterceptor(world: NavigationWorld): (window:
     });
     window.filterNavigations(staysInApp);
     window.filterNewWindows(staysInApp);
-    // Links to other sites also open in a browser if a page has opened another window. That window may show a chat,
-    // where viewers post links.
+    // A page may open another window, for example a chat in which viewers post links. In that window, too, links to
+    // other sites open in a browser.
     window.on('window-opened', attachExternalOauthInterceptor);
   };
 }

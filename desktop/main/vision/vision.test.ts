@@ -7,7 +7,10 @@ import { createVision } from './index.ts';
 beforeEach(() => void vi.useFakeTimers({ now: 1e12 }));
 afterEach(() => void vi.useRealTimers());
 
-/** Sets up the vision feature with fake windows. The test itself sends the windows' events. */
+/**
+ * Creates the part of the app that tells from a game's picture what happens in the game. All windows are simulated, and
+ * the test sends their events.
+ */
 function open() {
   const windows: ReturnType<typeof openWindow>[] = [];
   const quit = new AbortController();

@@ -64,7 +64,10 @@ export interface FirstReveal {
   readonly openSplash: () => void;
   readonly closeSplash: () => void;
   readonly reach: (milestone: Milestone) => void;
-  /** Returns true if the splash screen is over, so that a new main window may appear by itself. */
+  /**
+   * Returns true once the splash screen is no longer needed. From then on, a new main window appears as soon as its
+   * page has loaded.
+   */
   readonly isOver: () => boolean;
 }
 

@@ -1,5 +1,6 @@
 /**
- * Opens the streaming page of the web app in its own windows: one for Streamer Mode, and a small one for the preview.
+ * Opens the streaming page of the web app in windows of its own: a large window, called Streamer Mode, and a small
+ * window for the preview.
  */
 import type { ShellWindow } from '#platform/shell/shell.ts';
 import { bringToFront, hideInsteadOfClosing, type OpenServiceWindow } from './service-window.ts';

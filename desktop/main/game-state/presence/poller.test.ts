@@ -70,8 +70,8 @@ test('a failed look at the processes does not count as a closed game', async () 
   }
   expect(readings).toEqual([running('cs2')]);
   expect(poller.status()).toMatchObject({ failures: 2, game: 'cs2', reading: running('cs2') });
-  // PowerShell may report an error although its list is complete. If the list is long, the app keeps only the
-  // beginning.
+  // PowerShell may report an error although its list of running programs is complete. If the list is long, the app
+  // keeps only the beginning of the list.
   pc.breakPowershell(`yes process | head -c 200000; exit 1`);
   expect(await look()).toBeNull();
   expect(poller.status()).toMatchObject({ bytes: 200_000, keptChars: 65_536 });

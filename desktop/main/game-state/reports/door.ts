@@ -27,7 +27,10 @@ const ORDER_LIMIT_MS = 5000;
 const LIST_HOLDS_MS = 5 * 60_000;
 
 export interface ReportDoorWorld {
-  /** Sends the service a report about a game. Never fails. */
+  /**
+   * Sends the service a report about a game. The promise never rejects: the result says whether the service has
+   * accepted the report.
+   */
   readonly post: (path: string, body: object) => Promise<ApiResult>;
   readonly shadow: Shadow;
 }
@@ -36,7 +39,10 @@ export interface ReportDoor {
   readonly take: (reading: GameStateReport) => void;
   /** Repeats the latest report about a game if it is due. Call this function every `KEEPALIVE_MS`. */
   readonly keepAlive: () => void;
-  /** Checks whether the reported game still runs. Call this function with each new list of running programs. */
+  /**
+   * Checks whether the game about which the app last told the service is still running. Call this function with each
+   * new list of running programs.
+   */
   readonly notePresence: (beat: Beat) => void;
   readonly status: () => TransportStatus;
 }

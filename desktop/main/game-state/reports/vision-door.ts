@@ -60,8 +60,8 @@ export function createVisionDoor({ shadow, report, ...window }: VisionDoorWorld)
         const { ok, error = 'unknown error' } = ensureVisionWindow();
         if (!ok) console.log(`[gamestate] the vision window could not be created: ${error}`);
       }
-      // While a game runs, the app tells the page about it again and again, since the page may still have been loading
-      // the last time.
+      // The app opens a hidden page that watches the game's picture. While a game runs, the app tells that page again
+      // and again which game it is, since the page misses messages while it is loading.
       if (slug || known) sendVisionStatus?.({ slug, standDown: !slug });
     },
     ingestVisionReading(reading, isStarted) {

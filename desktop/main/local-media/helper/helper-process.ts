@@ -18,8 +18,8 @@ const POLL_MS = 1000;
 const QUIT_GRACE_MS = 800;
 const RESTART_BACKOFF_MS = [500, 1000, 2000, 5000, 15_000, 30_000];
 /**
- * The longest line that the app accepts from the helper program, in characters. No message is that long, so an endless
- * line can't use up the memory.
+ * The longest line that the app accepts from the helper program, in characters. Real messages are much shorter, but an
+ * endless line would use up the memory.
  */
 const MAX_CARRY = 1 << 20;
 

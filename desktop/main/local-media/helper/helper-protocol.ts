@@ -42,14 +42,14 @@ export interface HelperSnapshot extends HelperSession {
   readonly duration: number | null;
 }
 
-/** One program in Windows' volume mixer. */
+/** Describes an application in Windows' volume mixer. */
 export interface MixerRow {
   readonly pid: number;
   readonly name: string;
   readonly path: string;
-  /** The program's volume in Windows' volume mixer, from 0 to 1. It is -1 if the volume can't be read. */
+  /** The application's volume in Windows' volume mixer, from 0 to 1. It is -1 if the volume can't be read. */
   readonly volume: number;
-  /** The program's state in Windows' volume mixer. It is 1 while the program makes sound. */
+  /** The application's state in Windows' volume mixer. It is 1 while the application plays sound. */
   readonly state: number;
 }
 

@@ -66,7 +66,8 @@ export function createDiffer(): Differ {
       return events;
     },
     reset() {
-      // After a reset, the next report about the music players gives an event about the song again, or about its end.
+      // The app forgets which song it has reported. It therefore reports the current song again, or reports that the
+      // music has ended.
       known = known.track === undefined ? {} : { track: '' };
       timelineAt = 0;
     },

@@ -50,7 +50,8 @@ export function createOnStream(apiFetch: ApiFetch): OnStream {
       // picked another player.
       const now = pusher.state();
       if (!answer.ok || !now.armed || now.sessionId !== sessionId) return armed;
-      // If the streamer has skipped to another song meanwhile, viewers already see that song.
+      // While the app waited for the music player's answer, the streamer may have skipped to another song. Viewers then
+      // already see the title of the new song.
       if (latest !== before) return armed;
       pusher.arm(sessionId, answer.snapshot);
       if (!answer.snapshot.artBase64) void followCover(helper, answer.snapshot);

@@ -151,7 +151,7 @@ export function createMediaPusher(apiFetch: ApiFetch): MediaPusher {
       if (event.type === 'status-change') snap = event.snapshot;
       else if (event.snapshot) {
         snap = event.snapshot;
-        // If the song has a cover, `noteArt` gets the picture a little later.
+        // If the music player hasn't sent the song's cover yet, the app calls `noteArt` with the cover a little later.
         art = snap.artBase64 || (snap.hasArt ? null : '');
       } else {
         snap &&= { ...snap, status: 'closed', title: '', artist: '', album: '' };

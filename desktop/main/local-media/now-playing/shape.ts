@@ -80,8 +80,8 @@ export function shapeSnapshot(raw: unknown, nowMs: number, playedUntilMs = nowMs
 }
 
 /**
- * Returns the present position in a song: the position that the music player last reported, plus the time since then.
- * If that is past the song's end, the time belongs to an earlier song and isn't added.
+ * Returns the present position in a song: the position that the music player last reported, plus the time since that
+ * report. If the sum is past the song's end, returns only the reported position.
  */
 function movedOn(position: number, playedMs: number, duration: number): number {
   const moved = position + Math.max(0, playedMs) / 1000;

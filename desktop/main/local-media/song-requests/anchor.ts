@@ -40,14 +40,15 @@ export function createAnchor({ engine, perform, helper, onStream, selfIds }: Anc
     if (settings.mode === 'manual') return settings.pickedId;
     const wanted = autoTarget.target();
     const { sessionId, yielded, ducked } = engine.state();
-    // During a song request, Windows calls the app's own music player current. The app keeps following the streamer's
-    // player, so that its music goes on afterwards.
+    // During a song request, Windows names the app's own music player as the current player. The app still follows the
+    // streamer's player, so that the streamer's music can go on after the request.
     const mustStay = listed.includes(sessionId) && (wanted === '' || yielded || ducked);
     return mustStay ? sessionId : wanted;
   };
 
   const anchor = async () => {
-    // The former music player gets its volume and its music back before the app turns to another player.
+    // Before the app turns to another music player, it restores the volume of the previous player and lets that player
+    // play on.
     await perform(engine.setSettings(target(), settings));
     // The streamer may have picked another music player while the app waited, so the app looks up the choice again.
     const { sessionId } = engine.state();

@@ -15,7 +15,10 @@ const AGAIN_MS = 3000;
 export function createQueueHold(apiFetch: ApiFetch): QueueHold {
   let wanted = false;
   let isTold = true;
-  /** Whether the service may still keep song requests waiting, because it hasn't confirmed that they can play again. */
+  /**
+   * Whether the service keeps song requests waiting. The value stays true until the service has confirmed that song
+   * requests can play again.
+   */
   let isHeld = false;
   let sending: Promise<void> | undefined;
   let again: NodeJS.Timeout | undefined;

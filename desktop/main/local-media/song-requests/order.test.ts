@@ -109,7 +109,7 @@ test('a player that was closed while it was quiet gets its own volume back once 
   player.isOpen = true;
   await vi.advanceTimersByTimeAsync(6000);
   expect(player.volume).toBe(0.8);
-  // The music player also gets its volume back if the app was restarted meanwhile.
+  // If the app is restarted before it has restored the music player's volume, it restores the volume after the restart.
   await request();
   player.isOpen = true;
   vi.clearAllTimers();
@@ -196,8 +196,7 @@ test('the music plays on if a request is cancelled just as the song ends, and th
   const { engine, player, control, tellService, perform, look } = await setUpPerformer(slow);
   void perform(engine.setQueue({ playing: false, queued: 1 }));
   await vi.advanceTimersByTimeAsync(55_000);
-  // The app has to tell the service again that song requests must wait, and has to pause the music player for the
-  // request.
+  // The song is about to end. The app therefore pauses the music player, so that the waiting song request can play.
   void look();
   void perform(engine.setQueue({ playing: false, queued: 0 }));
   player.see({ ...playing, position: 59 });

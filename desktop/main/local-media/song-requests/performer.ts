@@ -36,8 +36,8 @@ export function createPerformer(world: PerformerWorld): Performer {
    */
   const perform = async (actions: readonly MediaPolicyAction[]): Promise<void> => {
     await Promise.all(actions.filter((action) => action.type !== 'hold').map(tellPlayer));
-    // The rules for song requests may have decided something else meanwhile, so the service gets their present
-    // decision.
+    // While the app waited for the music player, the decision whether song requests must wait may have changed. The
+    // service gets only the latest decision.
     if (actions.some(({ type }) => type === 'hold')) await queueHold.set(engine.state().holding);
   };
 
@@ -67,8 +67,8 @@ export function createPerformer(world: PerformerWorld): Performer {
       const answer = await helper()?.control(sessionId, 'pause');
       return answer?.ok === true && answer.applied === true;
     });
-    // The music player counts as paused from now on, so the rules for song requests must look at it again. If an
-    // earlier pause was still on its way, the player already counted as paused.
+    // The music player counts as paused as soon as the app has sent a pause, so the app applies the rules for song
+    // requests again. If an earlier pause is still on its way, the app sends no second pause.
     if (isSent) void look();
     await paused;
   };

@@ -17,8 +17,8 @@ export interface Player {
   /** Takes an event about a music player. Returns true if the player has gone on to another song. */
   readonly see: (event: PlayerEvent) => boolean;
   /**
-   * Returns what the music player is doing, or null if the player is gone. Returns undefined if the last event was
-   * about another player, since pages can make the app follow any player.
+   * Returns what the music player `sessionId` is doing, or null if that player is gone. Returns undefined if the app's
+   * latest news is about another player.
    */
   readonly view: (sessionId: string) => PlayerView | null | undefined;
   /**

@@ -106,8 +106,8 @@ export function createMediaPolicy(): MediaPolicyEngine {
   let isHolding = false;
   let heldAt = 0;
   /**
-   * Whether listeners hear song requests and not the music. That's also true for the moment before the first waiting
-   * request starts.
+   * Whether song requests now have priority over the streamer's own music. The value is already true shortly before the
+   * first waiting request starts.
    */
   let hasYielded = false;
   let isDucked = false;
@@ -117,7 +117,8 @@ export function createMediaPolicy(): MediaPolicyEngine {
    */
   let cannotDuck = false;
 
-  // These variables tell what has happened since the app last decided whether the streamer's music gives way.
+  // These variables tell what has happened since the app last decided whether song requests may interrupt the
+  // streamer's own music.
 
   let isTakeOverAsked = false;
   let hasSongEnded = false;
@@ -143,8 +144,8 @@ export function createMediaPolicy(): MediaPolicyEngine {
   };
 
   /**
-   * Gives the music player its volume and its music back. It may need both if the streamer has changed the settings
-   * during a song request.
+   * Undoes what the app has done to the music player for a song request: restores the volume, and lets the player play
+   * on if `mayPlay` is true.
    */
   const giveBack = (mayPlay: boolean) => {
     if (isDucked) actions.push({ type: 'unduck', sessionId });

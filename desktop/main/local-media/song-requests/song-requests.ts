@@ -74,8 +74,8 @@ export function createSongRequests({ apiFetch, preferences, quitting, ...world }
   const readSongs = async () => {
     const { ok, data } = await apiFetch('/api/songs');
     if (!ok || data === null) {
-      // If the service is out of reach, the app uses the last known song requests only for a few minutes. Otherwise the
-      // music could stay paused until the service is back.
+      // If the service is out of reach for several minutes, the app assumes that there are no song requests any more.
+      // Otherwise, the streamer's own music could stay paused until the service is back.
       if (performance.now() - knownAt > KNOWN_FOR_MS) await perform(engine.setQueue({ playing: false, queued: 0 }));
       return;
     }

@@ -28,7 +28,10 @@ export function normalizeHotkeyMap(stored: unknown): HotkeyMap {
 }
 
 export type HotkeyRefusal = Refusal & {
-  /** The name of the other scene that already has the keyboard shortcut. */
+  /**
+   * The name of the scene that already has the wanted keyboard shortcut. Undefined if the app refused the shortcut for
+   * another reason.
+   */
   readonly by?: string;
 };
 

@@ -41,8 +41,8 @@ export function updateMemory(memory: PlacementMemory, snapshot: PlacementSnapsho
 const latestFirst = (memory: PlacementMemory) => [...memory].sort(([, a], [, b]) => b.seenAt - a.seenAt);
 
 /**
- * Reads the remembered scene collections. Returns none if the file is missing or damaged. The app then writes a new
- * file when it next reads OBS.
+ * Reads from a file which scene collections the app has seen in OBS. Returns an empty map if the file is missing or
+ * damaged.
  */
 export function readPlacementMemory(path: string): PlacementMemory {
   try {

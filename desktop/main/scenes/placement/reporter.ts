@@ -107,7 +107,10 @@ export function createPlacementReporter({ enumerate, apiFetch, loadMemory, saveM
       await run();
       return { ok: true, ran: true };
     },
-    /** Withdraws the report on the overlays. Resolves once the service has answered, or can't be reached. */
+    /**
+     * Tells the service that the studio no longer runs, so that earlier reports on overlays are no longer true.
+     * Resolves once the service has answered, or can't be reached.
+     */
     async stop(): Promise<void> {
       isOver = true;
       for (const alarm of [debounce, heartbeat, retry]) alarm.cancel();

@@ -67,8 +67,8 @@ export const ensureMusicAudioCapture = answering(
         inputSettings,
         sceneItemEnabled: true,
       });
-      // OBS lists the windows of programs only for an input that exists. If the app's window can't be chosen, OBS still
-      // finds the app by the file name in `inputSettings`.
+      // OBS lists the windows of other programs only for an input that already exists. If OBS doesn't list this app's
+      // window, OBS still finds this app by the file name in `inputSettings`.
       await pointAtApp(obs, exeName).catch(() => undefined);
       return done('created');
     }
@@ -130,8 +130,8 @@ async function readCapture(obs: ObsControls): Promise<MusicCapture> {
 }
 
 /**
- * Returns true if the input captures the app's sound. Any window of the app will do, since the streamer may have picked
- * it by hand.
+ * Returns true if the OBS input captures the sound of this app. The input may name any window of this app, since the
+ * streamer may have picked the window by hand.
  */
 async function isPointedAtApp(obs: ObsControls, exeName: string): Promise<boolean> {
   const read = await obs.getInputSettings(input.inputName);

@@ -100,7 +100,8 @@ function recall(inputs: MergeInputs): Known {
   const { deviceId } = current.camera ?? {};
   const gone = [...takenOut.values()]
     .filter((source) => !scene.sources.some(({ id }) => id === source.id))
-    // The streamer may have chosen another webcam since they removed the source.
+    // An undo in OBS can bring back a camera source that the streamer has removed. The source then shows the webcam
+    // that the streamer uses now.
     .map((source) => (deviceId === undefined ? source : withDevice(source, deviceId)));
   const sources = [...scene.sources, ...gone];
   // Treats all sources as visible, since the steps that build a scene leave out hidden sources.
@@ -122,8 +123,8 @@ function seenInGroups(known: Known): readonly (readonly [id: number, item: SeenI
 }
 
 /**
- * Finds the source that each item shows. If an older item or a group already shows the same input, a new item has no
- * source yet, because the streamer has just added it in OBS.
+ * Finds the service's source for each item in OBS. If the streamer has just added an item that shows the same input as
+ * an older item, the new item has no source yet.
  */
 function findSources(known: Known, grouped: ReadonlyMap<string | undefined, unknown>): Found {
   const { current, shown, sources } = known;
@@ -132,8 +133,8 @@ function findSources(known: Known, grouped: ReadonlyMap<string | undefined, unkn
   const isNew = ({ itemId }: ObsItem) => Number(!shown.items.has(itemId));
   for (const item of current.items.toSorted((a, b) => isNew(a) - isNew(b))) {
     const named = sourceOf(item, known);
-    // Two sources may share an input of OBS. If the first of them already belongs to another item or to a group, the
-    // item shows the second.
+    // Two sources of a scene may show the same input of OBS. If the source `named` already belongs to another item, the
+    // app looks for the second source with that input.
     const isOther = (each: SceneSource) => !taken.has(each) && each.obsName === item.sourceName;
     const source = named && taken.has(named) && !isNew(item) ? sources.find(isOther) : named;
     if (!source || taken.has(source)) continue;
@@ -170,7 +171,7 @@ const seenName = ({ id }: SceneSource, { items }: ShownScene) =>
 const isAlone = ({ id }: Pick<SceneSource, 'id'>, sources: readonly SceneSource[]) =>
   sources.filter((each) => each.id === id).length < 2;
 
-// The functions below take over what the streamer has changed in a source in OBS.
+// The functions below change the service's sources in the same way as the streamer has changed them in OBS.
 
 function edited(source: SceneSource, item: ObsItem, known: Known): SceneSource {
   const { names, ops, current } = known;
@@ -214,8 +215,8 @@ const isServicePage = ({ type }: SceneSource, { kind }: ObsItem) =>
   SERVICE_PAGES.has(type) && kind === 'browser_source';
 
 /**
- * Returns the size of the whole page, since the app's next build shows the page uncropped. OBS uses 800 by 600 if no
- * size is set.
+ * Returns the size of the whole web page without any crop, because the app doesn't crop the page when it rebuilds the
+ * scene. OBS uses 800 by 600 if no size is set.
  */
 function pageSize({ nativeSettings }: ObsItem): Size {
   const { width, height } = recordOf(nativeSettings);
@@ -263,8 +264,8 @@ function readNewItems(known: Known, found: Found) {
     const { x, y, w, h, z, visible } = source;
     const id = slug(source.id, used);
     const sound = item.reroutesAudio && { rerouteAudio: true as const };
-    // If the added item shows the same input as an older item, the new source is a copy of the older item's source. A
-    // copied alert, for example, keeps its token.
+    // The streamer may have duplicated an item in OBS. The duplicate gets a copy of the original's data, so that a
+    // duplicated alert, for example, keeps its token.
     added.set(item, original ? { ...original, id, x, y, w, h, z, visible } : { ...keptByToken(source), id, ...sound });
   }
   return { added, raw: read?.obsRaw ?? [] };
@@ -289,8 +290,8 @@ function keptByToken(source: SceneSource): SceneSource {
 }
 
 /**
- * Notes the items that only OBS can show in `obsRaw`, such as groups and images without a file. As long as the scene
- * has such items, it is marked as edited only in OBS.
+ * Stores in `obsRaw` which items only OBS can show, such as groups and images without a file. As long as the scene has
+ * such items, it is marked as a scene that can be edited only in OBS.
  */
 function withNotes(scene: Scene, found: readonly unknown[], { shown, current }: MergeInputs): Scene {
   const nameOf = (item: unknown) => recordOf(item).sourceName;
@@ -299,7 +300,8 @@ function withNotes(scene: Scene, found: readonly unknown[], { shown, current }: 
   const seen = [...shown.items.values()].map(({ inputName }) => inputName);
   const names = [...current.items.map(({ sourceName }) => sourceName), ...scene.sources.map(({ obsName }) => obsName)];
   const handled = new Set<unknown>([...seen, ...names]);
-  // If the app left out an item when it built the scene, OBS never had the item, and it stays in `obsRaw`.
+  // An item may be missing in OBS because the app couldn't build it, not because the streamer deleted it. Such an item
+  // stays in `obsRaw`.
   const left = before.filter((item) => there.has(nameOf(item)) || !handled.has(nameOf(item)));
   const known = new Set(left.map(nameOf));
   const obsRaw = [...left, ...found.filter((item) => !known.has(nameOf(item)))];
