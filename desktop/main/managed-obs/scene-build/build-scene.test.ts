@@ -39,3 +39,21 @@ test('a web page that two scenes show keeps its size when one of the scenes chan
   const inputSettings = { url: 'https://new.example/', width: 800, height: 600 };
   expect(request).toHaveBeenCalledWith('SetInputSettings', expect.objectContaining({ inputSettings }));
 });
+
+test('a text that was added on another device gets the size that it has there', async () => {
+  const request = vi.fn(async (type: string): Promise<ObsData> => {
+    if (type === 'GetInputSettings') throw new ObsRefusal(type, 600, '');
+    return { sceneItems: [], sceneItemId: 1 };
+  });
+  const scene = 'VeskStream-1';
+  const inputName = 's1-title';
+  const input = { inputName, kind: 'text_gdiplus', settings: { text: 'Hello' }, sourceId: 'title' };
+  const ops = [
+    { op: 'ensureScene', scene } as const,
+    { op: 'createInput', scene, ...input } as const,
+    { op: 'transform', scene, inputName, x: 10, y: 20, w: 300, h: 60 } as const,
+  ];
+  await buildScene({ request }, { obsName: scene, ops });
+  const sceneItemTransform = expect.objectContaining({ boundsWidth: 300, boundsHeight: 60 });
+  expect(request).toHaveBeenCalledWith('SetSceneItemTransform', expect.objectContaining({ sceneItemTransform }));
+});

@@ -75,7 +75,7 @@ export function changesOfTransform(current: ObsData, op: TransformOp, isOfText =
 function isAsLarge(current: ObsData, wantedHeight: number): boolean {
   const of = (key: string) => Number(current[key]) || 0;
   const height = of('scaleY') * (of('sourceHeight') - of('cropTop') - of('cropBottom'));
-  return of('sourceHeight') === 0 || Math.abs(height - wantedHeight) <= ROUNDING;
+  return current.sourceHeight === 0 || Math.abs(height - wantedHeight) <= ROUNDING;
 }
 
 /**
