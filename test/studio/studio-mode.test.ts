@@ -60,3 +60,28 @@ test("after a crash viewers don't see sources that the streamer had only prepare
   expect(await next.ask('GetSceneItemList', item)).toMatchObject({ sceneItems: { length: 3 } });
   await next.stop();
 });
+
+test("after a crash viewers see a source where it was, though the streamer had moved it in OBS's studio mode", async () => {
+  const { sink, start } = await startScenes([sceneOf(1, [plain('below', 'green'), plain('moved', 'red', 2)])]);
+  const { ask, handle } = await start();
+  const item = { sceneName: 'VeskStream-1' };
+  const { sceneItemId } = await ask('GetSceneItemId', { ...item, sourceName: 's1-moved' });
+  const isSeen = (colour: Colour) =>
+    eventually(async () => expect((await frameAt(sink))?.at(0.25, 0.5)).toBe(colour), SOON);
+  await isSeen('red');
+  await ask('SetStudioModeEnabled', { studioModeEnabled: true });
+  await sleep(500);
+  await ask('SetSceneItemTransform', { ...item, sceneItemId, sceneItemTransform: { positionX: 427 } });
+  // By the end of this pause the service has the new place, too. The next OBS gets its scenes from the service.
+  await sleep(5000);
+  handle.obs.kill('SIGKILL');
+  await handle.stop();
+  const next = await start({ goesOn: true });
+  const place = () => next.ask('GetSceneItemTransform', { ...item, sceneItemId });
+  await eventually(async () => expect(await place()).toMatchObject({ sceneItemTransform: { positionX: 427 } }));
+  await sleep(1000);
+  await isSeen('red');
+  await next.ask('TriggerStudioModeTransition');
+  await isSeen('green');
+  await next.stop();
+});

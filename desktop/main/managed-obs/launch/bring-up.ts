@@ -75,9 +75,11 @@ export async function bringUp(launch: BringUp): Promise<Established> {
     scenes = await buildScenes(launch);
   }
   scenes ??= isAway ? readWaitingScenes(launch) : new Map();
+  const former = formerInputNames(launch.list);
+  await launch.lastShow.showAsSeen(obs, former);
   await showActiveScene(launch, scenes);
   const { timeoutMs, retries } = budget;
-  await launch.lastShow.putAway.turnDown(obs, formerInputNames(launch.list), timeoutMs, { retries, until });
+  await launch.lastShow.putAway.turnDown(obs, former, timeoutMs, { retries, until });
   const sound = new StudioSound(obs, launch.multicastUrl, () => recordsStreams(baseDir));
   onRecordingWithStream(obs, () => sound.endRecordingOffAir(() => isGoLive?.() === true));
   const streamsToTwitch = prepared.streamsToTwitch && (await goLiveOnTwitch(launch));

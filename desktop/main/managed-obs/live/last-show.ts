@@ -230,6 +230,19 @@ export class LastShow {
   async #noteStudioMode(obs: Pick<ObsClient, 'request'>, goesOn: boolean): Promise<void> {
     if (goesOn) await call(obs, 'SetStudioModeEnabled', { studioModeEnabled: true }).catch(() => undefined);
     const { studioModeEnabled } = await call(obs, 'GetStudioModeEnabled').catch((): ObsData => ({}));
-    this.putAway.setStudioMode(studioModeEnabled === true);
+    const isOn = studioModeEnabled === true;
+    this.putAway.setStudioMode(isOn);
+    if (!isOn) return;
+    await this.putAway.places.look(obs);
+    await this.putAway.places.prepareAgain(obs);
+  }
+
+  /**
+   * Call this before a started OBS shows its first scene. If OBS has died in studio mode, viewers then see the scene as
+   * before, without what the streamer has only moved in the preview. Never fails.
+   */
+  async showAsSeen(obs: Pick<ObsClient, 'request'>, former: ReadonlyMap<string, string>): Promise<void> {
+    const isLeft = !this.#isOrdinary && !this.#isOvertaken && this.putAway.isInStudioMode;
+    await this.putAway.places.restore(obs, isLeft ? this.#program : undefined, former);
   }
 }

@@ -1,0 +1,75 @@
+/**
+ * Remembers where viewers see the items of the scene on program. In OBS's studio mode the streamer may have moved these
+ * items in the preview already. After a crash, OBS would otherwise show viewers the new places at once.
+ */
+import { isDeepStrictEqual } from 'node:util';
+import type { ObsClient, ObsData, ObsEvent } from '../connection/obs-client.ts';
+import { call, obsCanvas } from '../connection/requests.ts';
+import { copyOfTransform, readSceneItems, type SceneItem } from '../scene-build/scene-items.ts';
+
+type Obs = Pick<ObsClient, 'request'>;
+
+interface Seen {
+  readonly sceneName: string;
+  readonly canvas: object | undefined;
+  readonly items: readonly SceneItem[];
+}
+
+export class SeenPlaces {
+  #seen: Seen | undefined;
+  /** The ids of the items that the streamer has moved in the preview since viewers last saw the scene change. */
+  readonly #moved = new Set<unknown>();
+  /** The requests that put the items of a restarted OBS back to where the streamer has moved them. */
+  #prepared: readonly ObsData[] = [];
+
+  /** Call this for each event while OBS is in studio mode. */
+  hear({ eventType, eventData }: ObsEvent, obs: Obs): void {
+    if (eventType === 'CurrentProgramSceneChanged' || eventType === 'StudioModeStateChanged') void this.look(obs);
+    const isOnProgram = eventData.sceneName === this.#seen?.sceneName;
+    if (eventType === 'SceneItemTransformChanged' && isOnProgram) this.#moved.add(eventData.sceneItemId);
+  }
+
+  /** Call this when viewers see the scene on program as it is now. Never fails. */
+  async look(obs: Obs): Promise<void> {
+    this.#moved.clear();
+    try {
+      const { currentProgramSceneName } = await call(obs, 'GetCurrentProgramScene');
+      const sceneName = String(currentProgramSceneName);
+      const items = readSceneItems(await call(obs, 'GetSceneItemList', { sceneName }));
+      this.#seen = { sceneName, items, canvas: await obsCanvas(obs) };
+    } catch {
+      this.#seen = undefined; // OBS has died, or is just opening another scene collection.
+    }
+  }
+
+  /**
+   * Puts the items of a restarted OBS to where viewers saw them last, if viewers are to see this scene again. Call this
+   * before viewers see it. `former` has the names of the inputs before the restart, by their names after it. Never fails.
+   */
+  async restore(obs: Obs, sceneName: string | undefined, former: ReadonlyMap<string, string>): Promise<void> {
+    const seen = this.#seen;
+    this.#prepared = [];
+    if (!seen || seen.sceneName !== sceneName || this.#moved.size === 0) return;
+    try {
+      if (!isDeepStrictEqual(await obsCanvas(obs), seen.canvas)) return;
+      for (const { id, inputName, transform } of readSceneItems(await call(obs, 'GetSceneItemList', { sceneName }))) {
+        const isSame = (item: SceneItem) =>
+          item.id === id && [inputName, former.get(inputName)].includes(item.inputName) && this.#moved.has(id);
+        const before = seen.items.find(isSame);
+        if (!before) continue;
+        const item = { sceneName, sceneItemId: id };
+        await call(obs, 'SetSceneItemTransform', { ...item, sceneItemTransform: copyOfTransform(before.transform) });
+        this.#prepared = [...this.#prepared, { ...item, sceneItemTransform: copyOfTransform(transform) }];
+      }
+    } catch {
+      // OBS has died, or refuses the old place. The item stays where the streamer has moved it.
+    }
+  }
+
+  /** Moves the items in the preview of the restarted OBS to where the streamer had moved them. Never fails. */
+  async prepareAgain(obs: Obs): Promise<void> {
+    const prepared = this.#prepared;
+    this.#prepared = [];
+    for (const move of prepared) await call(obs, 'SetSceneItemTransform', move).catch(() => undefined);
+  }
+}
