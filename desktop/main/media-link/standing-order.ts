@@ -7,8 +7,9 @@ import type { EngineCommands } from '#protocol/engine-methods.ts';
 import type { ShadowState, StatusEvent, StreamerObsState } from '#protocol/streaming-snapshot.ts';
 
 /**
- * How long after a sleep of the PC the app tells a newly started media process about the sleep, in milliseconds. After
- * that time, the previous media process has already ended every broadcast that the sleep interrupted for too long.
+ * If a new media process starts within this time after the PC has woken up, the app tells that process about the sleep.
+ * After that time, the previous media process has already ended every broadcast that the sleep interrupted for too
+ * long.
  */
 const JUDGED_MS = 10_000;
 

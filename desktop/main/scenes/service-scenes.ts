@@ -43,7 +43,7 @@ interface Edit {
   readonly value: unknown;
   /**
    * Whether the streamer made the edit on a page, by showing or hiding a source. If the service refuses such an edit,
-   * the app drops it. If the service refuses an edit from OBS, the app sends it again with the next edit.
+   * the app drops it. An edit made in OBS isn't dropped: the app sends it again with the next edit.
    */
   readonly isPress: boolean;
   /**

@@ -3,8 +3,8 @@ import { presenceFloorReading } from '#shared/game-state/presence.ts';
 import type { GameStateReport } from '#shared/game-state/report.ts';
 
 /**
- * Returns a report that says only that a game is running. Returns null if the last report said more, since the service
- * keeps only the latest report and would lose the details.
+ * Returns a report that says only that a game is running. Returns null if the app's previous report said more, since
+ * the service keeps only the newest report and would lose the details.
  */
 export function floorReport(
   game: string,
