@@ -23,7 +23,7 @@ export interface GameStateStatus {
 export interface Worded<State> {
   readonly state: State;
   readonly message: string;
-  /** The path of the game's file that the app reads, or the reason why the game can't send reports to the app. */
+  /** Details for the streamer, for example the path of the game's log file or the cause of an error. */
   readonly detail: string | null;
 }
 

@@ -24,7 +24,7 @@ export interface MusicDeskOptions {
 }
 
 export interface MusicDesk {
-  /** The environment variables that a process needs to reach the D-Bus and the sound server of the music player. */
+  /** The environment variables that the app needs to find and control the music player. */
   readonly env: Readonly<Record<string, string>>;
   readonly close: () => Promise<void>;
 }

@@ -67,8 +67,8 @@ export async function startSink({ host = '127.0.0.1', port: wantedPort, recordTo
   };
 
   const listen = async (port: number) => {
-    // With the mood `stalled`, the server reads nothing from its publishers. The long time limit keeps the server from
-    // dropping them as silent.
+    // A test can make this server stop reading for a while. With a shorter time limit, the server would then close the
+    // connections.
     const server = new RtmpServer({ host, port, timeoutMs: 3_600_000 });
     server.on('prePublish', (id) => {
       const session = server.getSession(id);

@@ -17,8 +17,8 @@ export const DEST_PREFIX = 'dest:';
 export type AudioBus = string | { readonly id: string; readonly name?: string };
 
 /**
- * Tells whether an output, which is a destination or the recording, gets a sound. A sound without an `AudioMatrixCell`
- * for an output is heard there.
+ * Tells whether a destination or the recording gets a sound, for example the music. By default, the recording and all
+ * destinations get all sounds.
  */
 export interface AudioMatrixCell {
   readonly busId: string;

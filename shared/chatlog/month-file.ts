@@ -36,8 +36,8 @@ export class MonthFile {
     this.#readGained();
     const fresh = this.#withoutKnown(rows);
     if (fresh.length === 0) return 0;
-    // A crash may have cut off the file's last line right after a brace, so that the line looks complete. The blank
-    // after the brace makes the app parse the line to find out.
+    // If a crash has cut off the file's last line, the app adds a blank to the line. The blank tells the app to check
+    // the line for errors when it reads the file.
     const ending = this.#isLineOpen ? ' \n' : '';
     const lines = fresh.map((row) => `${JSON.stringify(row)}\n`).join('');
     this.fs.appendFileSync(this.path, ending + lines, { flush: true });

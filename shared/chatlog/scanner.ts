@@ -32,7 +32,10 @@ export interface Scanner {
    * memory.
    */
   readonly idHashes: (at: number, end: number) => { readonly hashes: Float64Array; readonly at: number };
-  /** Computes a number (hash) from a message's id. Overwrites the piece of a file that the scanner holds in memory. */
+  /**
+   * Computes a number (hash) from a message's id. If the scanner's memory holds data from a file, the function
+   * overwrites this data.
+   */
   readonly hashOf: (messageId: string) => number;
 }
 

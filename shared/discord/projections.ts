@@ -39,7 +39,7 @@ export const PROJECTION_KEYS = Object.freeze(Object.keys(PROJECTION_DEFAULTS) as
 export const MAX_EVENT_TYPES = 32;
 export const EVENT_TYPE_RE = /^[a-z][a-z0-9]*:[a-z][a-z0-9]*$/;
 
-/** Returns all settings of a Discord server. `json` is the stored text or the object that was read from it. */
+/** Returns all settings of a Discord server. `json` holds the settings as an object or as JSON text. */
 export function resolveProjections(json: unknown): DiscordProjections {
   const stored = typeof json === 'string' ? parseJson(json) : json;
   const raw = isRecord(stored) ? stored : {};
@@ -62,7 +62,7 @@ export function normalizeProjectionPatch(patch: unknown): ProjectionPatch {
 
 /**
  * Tells whether a setting of the streamer's Discord server is on. `projections` holds all settings of the server, as an
- * object or as the stored text.
+ * object or as JSON text.
  */
 export function projectionIsOn(projections: unknown, key: unknown): boolean {
   if (!isProjectionKey(key)) return false;

@@ -14,10 +14,7 @@ export const MIN_HEARTBEAT_SEC = 5;
  */
 export const MAX_HEARTBEAT_SEC = GSI_HEARTBEAT_SEC;
 export const MAX_TOKEN_LEN = 128;
-/**
- * Matches tokens without blanks, quotes and backslashes. The game sends the token to the app with each report, and
- * would change these characters.
- */
+/** Matches tokens without blanks, double quotes and backslashes, because the game would change these characters. */
 export const GSI_TOKEN_RE = /^[!#-[\]-~]{1,128}$/;
 /**
  * The kinds of data that the game sends to the app. Data about players is left out, so that a report stays below two

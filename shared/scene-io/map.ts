@@ -76,8 +76,8 @@ export function sourceToExportItem(source: SceneSource, { baseUrl = '' }: Export
 }
 
 /**
- * Returns the first 40 characters of a text as the name of a source. Removes half an emoji at the end, because OBS
- * would refuse the whole file with such a name.
+ * Makes the name of a source from the first 40 characters of its text. Half an emoji at the end is removed, because OBS
+ * refuses files that contain half an emoji.
  */
 function textName(text: string): string {
   return text.slice(0, 40).replace(/\p{Surrogate}/gu, '') || 'Text';

@@ -1,14 +1,14 @@
 /**
- * Tells whether a source of a scene can be shown in the cloud studio and on the streamer's PC. The cloud studio has no
- * cameras. On the PC, scenes show no music player, because the app itself plays the music.
+ * Tells where a source of a scene can be shown: in the cloud studio, on the streamer's PC, or in both. The cloud studio
+ * has no cameras. On the PC, scenes show no music player, because the app itself plays the music.
  */
 import { MAX_DEVICE_ID_LEN, type SceneEnv, type UncheckedSource } from './scene.ts';
 
 type SourceLook = Pick<UncheckedSource, 'type' | 'deviceId'> | null | undefined;
 
 /**
- * Tells whether the cloud studio and the streamer's PC can show the source. The cloud studio can't show sources of
- * unknown types.
+ * Tells whether the source can be shown in the cloud studio, and whether it can be shown on the streamer's PC. The
+ * cloud studio can't show sources of unknown types.
  */
 export function sourceEnvSupport(source: SourceLook): Readonly<Record<SceneEnv, boolean>> {
   switch (source?.type) {

@@ -14,10 +14,7 @@ import { temporaryFolder } from '../support/temporary-folder.ts';
 import { publishTestPicture } from '../support/test-picture.ts';
 
 const FIRST_FOREIGN_FRAME = 30_000;
-/**
- * How long the hidden OBS sends no picture in the test. After such a time, the app lets a new sender replace any other
- * sender, but not the hidden OBS.
- */
+/** How long the test freezes the hidden OBS, in milliseconds. The app regards a sender as lost after 2000 ms. */
 const SILENT_MS = 2500;
 
 async function isRefused(url: string): Promise<void> {

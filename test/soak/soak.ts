@@ -28,7 +28,7 @@ const PATIENCE_MS = 90_000;
 const OFF_AIR_MS = 10_000;
 const SIZES = ['640x360', '640x360', '480x270', '360x640'] as const;
 /**
- * How many times as much memory the app may need in the last third of the test as in the second third. Some growth is
+ * The factor by which the app's memory may grow from the middle third of the test to the last third. Some growth is
  * normal, because caches fill up.
  */
 const STEADY_GROWTH = 1.25;

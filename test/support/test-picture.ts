@@ -38,10 +38,7 @@ export interface TestPictureOptions {
 
 export interface TestPicture {
   readonly process: ChildProcess;
-  /**
-   * Returns the number of the frame that is being sent, at most 0.1 s late. When sending has stopped, returns the
-   * number of the last frame plus 1.
-   */
+  /** Returns the number of the next frame that will be sent. The number is updated ten times a second. */
   frame(): number;
   /** Returns the error messages of ffmpeg. */
   errors(): string;

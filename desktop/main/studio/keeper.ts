@@ -15,10 +15,7 @@ import { createStudioObs, type RunningStudio, type StudioObsWorld } from './stud
 export interface ArmOptions {
   /** The Go Live that puts the studio on air. If it is missing, the studio runs, but sends nothing to viewers. */
   readonly goLive?: GoLive | undefined;
-  /**
-   * Whether the streamer pressed Go Live on another device. If the studio fails to start, the app tries again by
-   * itself, and tells the streamer only if all attempts have failed.
-   */
+  /** Whether the streamer pressed Go Live on another device, for example on the phone. */
   readonly isElsewhere?: boolean;
   /**
    * Whether the app starts the studio by itself. Such a start is refused while the streamer's own OBS sends a picture,
@@ -260,8 +257,8 @@ export function createKeeper(world: KeeperWorld): Keeper {
         // have been started for that later press.
         if (goLive.overtaken.aborted) return;
         await obs.endForGood('other-source');
-        // The Go Live takes effect at once. Otherwise the app could start the studio again by itself, and viewers would
-        // see the studio in place of, for example, the streamer's own OBS.
+        // The streamer goes live without the studio. The broadcast must begin at once, because the app might otherwise
+        // start the studio by itself.
         if (!goLive.overtaken.aborted) streaming.setBroadcastIntent(true);
       }),
     ownerChanged() {

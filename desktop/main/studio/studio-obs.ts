@@ -193,8 +193,8 @@ export function createStudioObs(world: StudioObsWorld, tell: Listener) {
         console.log(`[reconcile] shared res/fps changed (${change}); re-arming studio`);
       }
       await end(reason);
-      // The studio is only restarting, so the media process must treat it as active. Otherwise the relay would take
-      // over the broadcast and end it.
+      // The studio is only restarting, so it must count as active. Otherwise the media process would end the
+      // broadcast.
       streaming.setStudioActive(true);
       world.ended();
       patience.renew();

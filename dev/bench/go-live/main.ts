@@ -33,8 +33,7 @@ interface Outside {
 await playRole({ outside }, measure);
 
 /**
- * Starts the stand-ins for the service and for a platform, and a server for an ffmpeg that sends without the app.
- * Reports when the first picture of each broadcast arrives.
+ * Starts the stand-ins for the service and for two platforms. Reports when the first picture of each broadcast arrives.
  */
 async function outside(): Promise<void> {
   const [service, platform, bare] = [await startService(), await startSink(), await startSink()];

@@ -209,8 +209,8 @@ export function makeShadow(options?: ShadowOptions): Shadow {
     truth(given, nowMs) {
       const edge = edgeOf(given);
       if (!edge) return refuse();
-      // Stores the version of the data with which the app now recognises the game's screen. If the app misses the event
-      // on the screen, the miss counts for this version and not for a later version.
+      // The app recognises the game's screen with data from the service. Each event is stored with the current version
+      // number of this data, because the data may be replaced before the event is counted.
       insert(truths, { ...edge, packVersion: packOf(edge.gameSlug), signalId: '' });
       seen.truth.add(edge.gameSlug);
       return { ok: true, verdicts: tick(nowMs) };

@@ -42,9 +42,8 @@ async function sweepWindows(baseDirs: readonly string[]): Promise<void> {
 }
 
 /**
- * Ends each hidden OBS on Linux. The command line of a hidden OBS begins with a path in one of the given folders, even
- * if a developer has installed OBS elsewhere. `/proc` is read synchronously, because asynchronous reads took ten times
- * as long.
+ * Ends all processes on Linux whose command line begins with one of the given folders. `/proc` is read synchronously,
+ * because asynchronous reads took ten times as long.
  */
 async function sweepLinux(baseDirs: readonly string[]): Promise<void> {
   for (const pid of readdirSync('/proc').map(Number).filter(isCount)) {

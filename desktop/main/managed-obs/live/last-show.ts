@@ -81,8 +81,8 @@ export class LastShow {
   }
 
   /**
-   * Called before the studio starts, but not when the app restarts it. OBS will then show the scene that is active in
-   * the service, and not the scene that OBS showed last.
+   * Makes OBS start with the scene that is active in the service, and not with the scene that OBS showed last. After a
+   * crash of OBS, don't call this function, because viewers expect the scene that they saw last.
    */
   forget(): void {
     this.#isOrdinary = true;
@@ -153,8 +153,8 @@ export class LastShow {
   }
 
   /**
-   * Called before the app replaces `saved`, the start scene in OBS's file. If OBS has died while it showed the new
-   * start scene, the app also stores `saved` for the next time that the app runs.
+   * Called before the app writes a new start scene into OBS's file. If the new scene may make OBS crash, stores the old
+   * start scene (`saved`) for the app's next run.
    */
   replaceSaved(saved: string | undefined): void {
     if (saved !== this.#program && this.#deadly.isSuspect(this.#program)) this.memory.program ??= saved;
@@ -223,12 +223,9 @@ export class LastShow {
     }
   }
 
-  /**
-   * Finds out whether OBS is in studio mode. If OBS was in studio mode when it crashed, `goesOn` is true, and the app
-   * switches the mode on again. Otherwise the streamer's next click on a scene would put that scene on air at once.
-   */
-  async #noteStudioMode(obs: Pick<ObsClient, 'request'>, goesOn: boolean): Promise<void> {
-    if (goesOn) await call(obs, 'SetStudioModeEnabled', { studioModeEnabled: true }).catch(() => undefined);
+  async #noteStudioMode(obs: Pick<ObsClient, 'request'>, wasOn: boolean): Promise<void> {
+    // Without OBS's studio mode, a click on a scene in OBS would put that scene on air at once.
+    if (wasOn) await call(obs, 'SetStudioModeEnabled', { studioModeEnabled: true }).catch(() => undefined);
     const { studioModeEnabled } = await call(obs, 'GetStudioModeEnabled').catch((): ObsData => ({}));
     const isOn = studioModeEnabled === true;
     this.putAway.setStudioMode(isOn);

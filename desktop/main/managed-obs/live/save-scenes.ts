@@ -89,8 +89,6 @@ export const saveScenes = (obs: Obs, baseDir: string): Promise<boolean> => inTur
 async function saveOnce(obs: Obs, baseDir: string): Promise<boolean> {
   const steps = [
     ['CreateScene', true],
-    // To make OBS save, the app adds a test scene. The app removes this scene only after OBS has saved, because OBS's
-    // file then contains the streamer's latest edits too.
     ['RemoveScene', false],
   ] as const;
   // OBS saves twice: when the app adds its test scene, and when the app removes it. If the first save fails, as on a

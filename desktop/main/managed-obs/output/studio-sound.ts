@@ -81,8 +81,8 @@ export class StudioSound {
       // not stop such a recording.
       const isOurs =
         this.#isSending || recordingSettings({ audioSplit, audioMatrix }, this.#multicastUrl) !== undefined;
-      // OBS's recording may carry the sound for destinations that are on air. So the app ends the recording only when
-      // the streamer presses Go Live and a new broadcast begins.
+      // During a broadcast, viewers may get their sound through OBS's recording output. So the app stops this output
+      // only at the start of a broadcast.
       if (isOurs && options?.goLive) {
         await stopRecording(this.#obs);
         this.#isSending = false;

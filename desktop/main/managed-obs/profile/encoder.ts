@@ -27,8 +27,8 @@ export interface FirstEncoder {
 const encoderFile = (profile: string): string => join(profile, 'streamEncoder.json');
 
 /**
- * Returns encoder settings for an OBS profile that lacks them, and undefined for any other profile. The settings keep
- * the encoder that the profile names, because games would run slower if the processor took over the encoding.
+ * Returns settings for the encoder that an OBS profile uses. Returns undefined if the profile already has such
+ * settings.
  */
 export const firstEncoder = (profile: string): FirstEncoder | undefined =>
   existsSync(encoderFile(profile)) ? undefined : settingsFor(profile, encoderOf(profile));

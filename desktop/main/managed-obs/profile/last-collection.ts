@@ -167,8 +167,8 @@ interface Inputs {
 }
 
 function withLastItems(settings: Saved, before: Saved, { lastNames, nameOf, texts }: Inputs): Saved {
-  // If two saved items seem equally near to a new item, the item outside of groups is used. OBS saves the position of
-  // an item in a group relative to the group, so the distance to such an item means little.
+  // Items in groups come last. Their saved positions are hard to compare, because OBS saves these positions relative to
+  // the group.
   const left = new Set(itemsOf(before).toSorted((a, b) => Number(isInGroup(a)) - Number(isInGroup(b))));
   let latestId = Math.max(0, ...itemsOf(before).map(({ id }) => finiteNumber(id) ?? 0));
   const items = itemsOf({ settings }).map((item) => {

@@ -121,13 +121,12 @@ function createNamer(
   const namesBeside = new Set(itemsOf(built).flatMap((item) => (idsBeside.has(item.id) ? [item.name] : [])));
   return ({ name: lastName, visible = true }) => {
     const names = own.filter((name) => (lastNames.get(name) ?? name) === lastName);
-    // `beside` holds the items outside of groups that show the same input as the item in the group. If there are too
-    // few new names for all these items, the items outside of groups get the names.
     const beside = own.some((name) => name === lastName) ? [] : inScene.filter(({ name }) => name === lastName);
     const left = names
       .filter((name) => !grouped.has(nameOf(name)))
       .toSorted((a, b) => Number(namesBeside.has(nameOf(b))) - Number(namesBeside.has(nameOf(a))));
     const alike = left.findLast((name) => isShown.get(nameOf(name)) === visible) ?? left.at(-1);
+    // An item in a group gets an input name of its own only if enough names remain for the items outside of groups.
     const free = left.length > beside.length ? alike : undefined;
     if (free !== undefined) grouped.add(nameOf(free));
     const name = free ?? names.at(-1);

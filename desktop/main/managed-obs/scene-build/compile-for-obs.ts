@@ -159,8 +159,8 @@ export function currentInputNames(
     current.set(name, before);
   };
   for (const name of names.values()) take(name, name);
-  // If several sources could take over the same item in OBS, the visible source that lies lowest in the stack gets the
-  // item.
+  // If several sources of a scene had the same input in OBS, only one source keeps that input: the lowest visible
+  // source in the stack.
   const shownFirst = fromBelow(sources).toSorted((a, b) => Number(a.visible === false) - Number(b.visible === false));
   for (const { id, obsName } of shownFirst) if (names.get(id) !== STUDIO_CAMERA) take(names.get(id), obsName);
   return current;

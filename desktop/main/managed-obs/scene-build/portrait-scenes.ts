@@ -1,6 +1,6 @@
 /**
- * Finds the streamer's scenes in portrait format. Also makes a default scene if the streamer has no scene in portrait
- * format, or has only such scenes.
+ * Finds the streamer's scenes in portrait format. Also makes a default scene for each format (portrait or landscape) in
+ * which the streamer has no scene.
  */
 import { IMPORTED_AUDIO } from '#shared/obs-import/imported-source.ts';
 import { sceneCanvasId } from '#shared/scene-schema/scene-marks.ts';

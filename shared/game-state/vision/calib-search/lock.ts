@@ -25,9 +25,8 @@ export type LockVerdict =
   | { readonly locked: false; readonly transform: null; readonly reason: Refusal; readonly scaleAdvisory: false };
 
 /**
- * The streamer can mark where the game shows a banner, such as "VICTORY". Returns how similar the marked place must be
- * to the banner. The limit is higher than usual, because a wrong mark leads every search to the same wrong place.
- * Returns NaN if the banner has no `rReject`.
+ * The streamer can mark where a game shows a banner, such as "VICTORY". Returns how similar the picture at the mark
+ * must be to the banner, so that a wrong mark is noticed.
  */
 export function manualAcceptFloor(signal: unknown): number {
   const { calibration, confirm } = recordOf(signal);

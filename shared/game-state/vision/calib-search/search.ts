@@ -3,10 +3,7 @@ import type { Template } from '../picture.ts';
 import type * as correlation from '../vision-zncc.ts';
 import { resamplePiece, resampledSize } from './resample.ts';
 
-/**
- * The size of the game's picture after the search has enlarged or reduced it. The search may handle only a limited
- * number of pixels, and this limit includes all pixels of the new picture.
- */
+/** The size of the game's picture after the search has enlarged or reduced the picture. */
 export interface View {
   readonly scaleX: number;
   readonly scaleY: number;
@@ -65,9 +62,8 @@ export function createSearch({ znccAt, znccScan }: Correlation, picture: Templat
     },
 
     /**
-     * Returns the position in the square at which the game's picture looks most like `template`. If no position looks
-     * similar, returns the middle of the square, or with `isExact` the position with the highest score. Returns
-     * undefined if no position could be compared.
+     * Returns the position in the square at which the game's picture looks most like `template`. Returns undefined if
+     * no position could be compared.
      */
     best(view: View, template: Template, square: Square, isExact = false): Found | undefined {
       const { radius, step } = square;
@@ -80,6 +76,7 @@ export function createSearch({ znccAt, znccScan }: Correlation, picture: Templat
       const size = { w: (columns.at(-1) ?? 0) - left + template.w, h: (rows.at(-1) ?? 0) - top + template.h };
       const piece = resamplePiece(picture, view.scaleX, view.scaleY, { x: left, y: top, ...size });
       if (scored === all) {
+        // If no position looks similar to `template`, `znccScan` returns the middle of the square.
         const { r, dx, dy } = znccScan(piece, template, square.x - left, square.y - top, radius, step);
         if (r > 0 || !isExact) return { r, x: square.x + dx, y: square.y + dy };
       }

@@ -133,8 +133,8 @@ function coarsePairs(isPerAxis: boolean): Pair[] {
 }
 
 /**
- * The first, rough pass of the search tries only every n-th position. Returns the smallest n with which the pass stays
- * within its share of `budget`.
+ * The search begins with a rough pass that tries only every n-th position. Returns n. `budget` is the number of pixels
+ * that the whole search may compare.
  */
 function strideFor(picture: Template, small: Template, decimate: number, pairs: number, budget: number): number {
   const across = Math.max(1, Math.floor(picture.w / decimate) - small.w + 1);

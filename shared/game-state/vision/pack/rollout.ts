@@ -1,6 +1,6 @@
 /**
  * The app recognises events on a game's screen with data from the service. This file decides which users already get
- * new data, and how far outdated data can be trusted.
+ * new data, and when data is outdated.
  */
 import { isRecord } from '../../../outside-data.ts';
 import { isNumber } from './demand.ts';

@@ -82,8 +82,7 @@ function parseWhen(expr: unknown): Parsed {
     depth += 1;
     if (depth > WHEN_MAX_DEPTH) return undefined;
     const condition = inner();
-    // If the nested part can't be read, `depth` keeps its value. `parseWhen` later sees from `depth` whether the
-    // condition was nested too deeply.
+    // After an error, `depth` isn't lowered, so that `parseWhen` can see whether the condition was nested too deeply.
     if (condition) depth -= 1;
     return condition;
   }
