@@ -73,3 +73,13 @@ test('a launch that is called off ends its connection attempt', async () => {
   launch.abort();
   await expect(connecting).rejects.toThrow('called off');
 });
+
+test('when the process of OBS has ended, its connection counts as gone, even if another program keeps it open', async () => {
+  const port = await serveObs(WITH_PASSWORD);
+  const ended = new AbortController();
+  const obs = await connectObs({ port, password: 'secret', signal: ended.signal });
+  const answer = obs.request('GetSceneList');
+  ended.abort();
+  await expect(answer).rejects.toThrow('called off');
+  expect(obs.gone.aborted).toBe(true);
+});

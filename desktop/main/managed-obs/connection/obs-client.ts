@@ -30,7 +30,10 @@ export interface ObsClient {
 export interface ObsAddress {
   readonly port: number;
   readonly password: string;
-  /** Aborting this signal ends the attempt to connect. Once the app is connected to OBS, the signal has no effect. */
+  /**
+   * Aborting this signal ends the connection, or the attempt to connect. A dead OBS may leave its connection open,
+   * because a program that it has started keeps it.
+   */
   readonly signal?: AbortSignal;
 }
 
@@ -114,7 +117,6 @@ export function connectObs({ port, password, signal }: ObsAddress): Promise<ObsC
         if (!authentication) return end(new ForeignAnswer('Another OBS answers: it asks for no password'));
         send(OP.identify, { rpcVersion: 1, authentication, eventSubscriptions: ALL_EVENTS | ITEM_TRANSFORMS });
       } else if (op === OP.identified) {
-        signal?.removeEventListener('abort', callOff);
         resolve(client);
       } else if (op === OP.event) {
         const event = { eventType: String(d.eventType), eventData: recordOf(d.eventData) };

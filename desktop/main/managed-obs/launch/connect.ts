@@ -53,9 +53,10 @@ export async function connectWithRetry(
  * then never answer.
  */
 async function connectOnce({ mark, ...address }: StartedObs): Promise<ObsClient> {
-  const limit = AbortSignal.timeout(CONNECT_ATTEMPT_TIMEOUT_MS);
-  const signal = address.signal ? AbortSignal.any([address.signal, limit]) : limit;
-  const client = await connectObs({ ...address, signal });
+  const late = new AbortController();
+  const limit = setTimeout(() => late.abort(), CONNECT_ATTEMPT_TIMEOUT_MS);
+  const signal = address.signal ? AbortSignal.any([address.signal, late.signal]) : late.signal;
+  const client = await connectObs({ ...address, signal }).finally(() => clearTimeout(limit));
   try {
     if (mark !== undefined) await checkMark(client, mark);
     await call(client, 'GetVersion', undefined, CONNECT_ATTEMPT_TIMEOUT_MS);
