@@ -144,7 +144,6 @@ export function createStudioObs(world: StudioObsWorld, tell: Listener) {
     world.stopReasons.noteTeardown(reason);
     await endProcess(running);
     running = undefined;
-    streaming.setStudioActive(false);
   };
 
   return {
@@ -192,10 +191,9 @@ export function createStudioObs(world: StudioObsWorld, tell: Listener) {
         const change = `${videoText(running.video)} → ${videoText(video)}`;
         console.log(`[reconcile] shared res/fps changed (${change}); re-arming studio`);
       }
+      // The media process isn't told that the studio has ended, because it would end the broadcast. Viewers see the card
+      // until the new OBS sends its picture.
       await end(reason);
-      // The studio is only restarting, so it must count as active. Otherwise the media process would end the
-      // broadcast.
-      streaming.setStudioActive(true);
       world.ended();
       patience.renew();
       return startPatiently(launch);
@@ -207,6 +205,7 @@ export function createStudioObs(world: StudioObsWorld, tell: Listener) {
       // ending, the new press starts the next studio.
       streaming.setBroadcastIntent(false);
       await end(reason);
+      streaming.setStudioActive(false);
       const limit = performance.now() + OFF_AIR_LIMIT_MS;
       const isOwnOnAir = () => streaming.isOnAir && streaming.shadow.streamerObs !== 'publishing';
       while (isOwnOnAir() && performance.now() < limit) await sleep(OFF_AIR_LOOK_MS);
