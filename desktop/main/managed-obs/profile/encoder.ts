@@ -27,11 +27,11 @@ export interface FirstEncoder {
 const encoderFile = (profile: string): string => join(profile, 'streamEncoder.json');
 
 /**
- * Returns settings for the encoder that an OBS profile uses. Returns undefined if the profile already has such
- * settings.
+ * Returns settings for the encoder that an OBS profile uses. Returns undefined if OBS already uses such settings, which
+ * it does only in advanced mode.
  */
 export const firstEncoder = (profile: string): FirstEncoder | undefined =>
-  existsSync(encoderFile(profile)) ? undefined : settingsFor(profile, encoderOf(profile));
+  existsSync(encoderFile(profile)) && !read(profile).isSimple ? undefined : settingsFor(profile, encoderOf(profile));
 
 /**
  * Switches to the software encoder if OBS could not open its encoder at its last start, because OBS doesn't do so by
@@ -62,7 +62,7 @@ const read = (profile: string) => {
   const ini = readIni(readText(join(profile, 'basic.ini')) ?? '');
   const valueOf = (section: string, key: string) => ini.get(section)?.get(key) || undefined;
   const isSimple = valueOf('Output', 'Mode') !== 'Advanced';
-  return { valueOf, simple: (key: string) => (isSimple ? valueOf('SimpleOutput', key) : undefined) };
+  return { valueOf, isSimple, simple: (key: string) => (isSimple ? valueOf('SimpleOutput', key) : undefined) };
 };
 
 function encoderOf(profile: string): string {

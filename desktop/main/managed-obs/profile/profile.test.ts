@@ -76,6 +76,15 @@ test.each([
   expect({ ...advanced, ...audio, ...encoder }).toMatchObject({ ...expected, keyint_sec: 2 });
 });
 
+test('a profile that the streamer has switched to simple mode gets frequent key frames again', async () => {
+  const profile = 'basic/profiles/A';
+  lay(inProfile(`${profile}/basic.ini`), '[Output]\nMode=Simple\n[SimpleOutput]\nVBitrate=4000\n');
+  lay(inProfile(`${profile}/streamEncoder.json`), '{"keyint_sec":2,"bitrate":6000}');
+  await ensureObsConfig(base, {});
+  expect(ini(`${profile}/basic.ini`, 'Output')).toMatchObject({ Mode: 'Advanced' });
+  expect(JSON.parse(read(`${profile}/streamEncoder.json`))).toMatchObject({ keyint_sec: 2, bitrate: 4000 });
+});
+
 const FAILED = "20:00: Stream output type 'rtmp_output' failed to start!\n";
 const STREAMED = '20:00: ==== Streaming Start ===============\n';
 const ADVANCED = '[Output]\nMode=Advanced\n[AdvOut]\nEncoder=jim_nvenc\n';
@@ -137,7 +146,7 @@ test("the app's settings leave all others unchanged, and a second launch changes
     inProfile('user.ini'),
     '\uFEFF[BasicWindow]\r\nX=1\r\n[Basic]\r\nProfile=A\r\n[BasicWindow]\r\nSysTrayEnabled=true\r\n',
   );
-  lay(inProfile('basic/profiles/A/basic.ini'), '[Output]\nMode=Simple\n[Mine]\nY=2\n');
+  lay(inProfile('basic/profiles/A/basic.ini'), '[Output]\nMode=Advanced\n[Mine]\nY=2\n');
   lay(inProfile('basic/profiles/A/streamEncoder.json'), '{"bitrate":9000}');
   mkdirSync(inProfile('basic/profiles/B'));
   const pins = { audioSplit: { enabled: true, musicSource: 'Music' } };
