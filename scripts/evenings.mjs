@@ -1,6 +1,6 @@
 /**
- * Tests the app with random evenings of a streamer. `npm run evenings -- 1000 5` plays 1000 evenings and begins with
- * random seed 5. `npm run evenings` plays 10,000, and with `-- quick` it leaves out video and sound to save time.
+ * Simulates streaming evenings in which random things happen, to find faults in the app. `npm run evenings -- 1000 5`
+ * simulates 1000 evenings, starting with random seed 5. `npm run evenings -- quick` leaves out video and sound.
  */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';

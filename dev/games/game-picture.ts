@@ -72,8 +72,8 @@ export interface Play {
 }
 
 /**
- * Returns the ffmpeg arguments that put the words of the test video on a background. The brightness changes and the
- * words stand a few pixels off their place, so that the app doesn't recognise them too easily.
+ * Returns the ffmpeg arguments for a test video that shows words on a moving background. Noise and changing brightness
+ * make the words hard to recognise.
  */
 export function playArgs({ words, ground, seconds, squash }: Play): string[] {
   const { width, height } = PICTURE;

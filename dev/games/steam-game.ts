@@ -20,7 +20,7 @@ export type SteamGameTitle = keyof typeof TITLES;
 export type GameBlocks = Readonly<Record<string, unknown>>;
 
 export interface SteamGame {
-  /** Changes the state of the match. The game posts the new state. */
+  /** Changes the state of the match. The simulated game then reports the new state to the app. */
   readonly play: (blocks: GameBlocks) => void;
   /** The HTTP status with which the app answered each post (0 if it didn't answer), and how long the answer took. */
   readonly answers: readonly { readonly status: number; readonly ms: number }[];

@@ -14,7 +14,7 @@ export interface WindowsPc {
   readonly leagueLockfile: string;
   /** Starts a process that is named like a game and does nothing. */
   readonly run: (name: string) => ChildProcess;
-  /** Starts a script in a process that is named like a game and receives messages. */
+  /** Starts a script in a process that has the name of a game. The test can send messages to this process. */
   readonly start: (name: string, module: string, args: readonly string[]) => ChildProcess;
   readonly putInFront: (name: string) => void;
   /**

@@ -57,8 +57,7 @@ function answer(command: LocalMediaHelperCommand): Answer {
     case 'setVolume':
       return { applied: setVolume(command.pid, command.volume) };
   }
-  // Reads the state of all players again only if the command is `snapshot`, because that takes a while. Other commands,
-  // such as a pause, must be fast.
+  // Reading the state of all media players takes a while. A command such as pause must be fast, so it skips this step.
   if (command.cmd === 'snapshot') look();
   const player = find(command.session);
   if (!player) return 'session_not_found';

@@ -19,7 +19,6 @@ export interface PlayedRequest extends SongRequest {
 }
 
 export interface Songs {
-  /** The streamer's settings for music, which the streamer chooses on the service's pages. */
   musicSettings: Readonly<Record<string, unknown>>;
   readonly waitingRequests: SongRequest[];
   /** The songs that have been played, oldest first. The last song may still be playing. */

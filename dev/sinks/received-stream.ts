@@ -6,8 +6,8 @@ import type { MediaMessage } from '#platform/rtmp/index.ts';
 import { encodeFlvHeader } from '#platform/rtmp/media.ts';
 
 /**
- * Counts the pictures or the sound messages of a broadcast. All times in this class are timestamps of the broadcast, in
- * ms.
+ * Counts the video frames or the audio packets of a broadcast. All times in this class are timestamps of the broadcast,
+ * in ms.
  */
 export class ReceivedTrack {
   messages = 0;

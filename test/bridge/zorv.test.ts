@@ -51,12 +51,9 @@ const CHANNELS: Readonly<Record<string, string>> = {
   'vision.report': 'vision:reading',
 };
 
-type Expectation = [member: string, sent: readonly [unknown, unknown]];
+type Expectation = [member: string, received: readonly [withTwoArguments: unknown, withoutArguments: unknown]];
 
-/**
- * For each function, what the app receives if a page passes two arguments, and what it receives if the page passes
- * none.
- */
+/** What the app must receive when a page calls the functions of the object `zorv`. */
 const EXPECTED: readonly Expectation[] = [
   ...NOTHING.split(/\s+/).map((member): Expectation => [member, [undefined, undefined]]),
   ...THE_FIRST.split(/\s+/).map((member): Expectation => [member, [{ a: 1 }, undefined]]),

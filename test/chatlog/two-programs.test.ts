@@ -65,7 +65,7 @@ test.skipIf(process.getuid?.() !== 0)('the archive contains each message exactly
   const programs = [startProgram(service, disk), startProgram(service, disk)];
   await nextPull(service);
 
-  // Fills the disk except for two blocks, so that the programs can write only a part of what they want to write.
+  // Fills the disk almost completely, so that writing to the chat archive fails halfway.
   const filler = join(disk, 'filler');
   const file = fs.openSync(filler, 'w');
   // Fills the whole disk. `room` is the number of bytes that were free.

@@ -1,7 +1,4 @@
-/**
- * Plays an evening with several games, for which real programs stand in. Tests that the app tells the service about
- * each change.
- */
+/** Tests that the app reports each change in a game to the service. The games are simulated. */
 import { once } from 'node:events';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -140,8 +137,7 @@ test(
     expect(words('lcu')).toBe('Connected. Vesk is reading League of Legends from your game client.');
     for (const phase of ['WaitingForStats', 'EndOfGame', 'Lobby', 'ChampSelect']) league.say(phase);
     await heard('lol post_match window_open match_end', 'lol post_match', 'lol menu', 'lol pre_match');
-    // Ends League's game program, which runs only during a match. The players are choosing their champions for the next
-    // match in League's client.
+    // Ends League's match program, as League itself does after a match. League's client keeps running.
     await endProcess(match, 'SIGKILL');
     await looks(6);
     expect(supervisor.status().transport.lastSent).toMatchObject({ game: 'lol', state: 'pre_match' });

@@ -26,7 +26,7 @@ test("the script reads and changes the volume of programs through Windows' Core 
   const source = /^\$mixerSource = @'\n(.+?)^'@/ms.exec(script)?.[1] ?? expect.fail('the script has no mixer');
   writeFileSync(join(folder, 'mixer.cs'), source);
   const inFolder = { cwd: folder, env: { ...process.env, LD_LIBRARY_PATH: folder }, timeout: 30_000 };
-  // Replaces keywords in the headers of Windows that gcc doesn't know.
+  // gcc doesn't know some keywords in the header files of Windows, so the test replaces these keywords.
   const words = ['_WIN64', '_WIN32', 'WIN32', '__int64=long long', '__cdecl=', '__stdcall=', '__declspec(x)='];
   const headers = ['-I/usr/share/mingw-w64/include', ...words.map((word) => `-D${word}`)];
   const library = ['-shared', '-fPIC', '-fvisibility=hidden', '-fshort-wchar', '-Wl,--defsym=CoCreateInstance=create'];

@@ -70,7 +70,7 @@ test(
     service.state.waitingRequests.push({ title: 'Request', seconds: 60 });
     await volumeBecomes(25);
     expect(await music.isPlaying()).toBe(true);
-    // Freezes the program that controls the music player for 3.5 s, as can happen on a busy PC.
+    // The program that controls the music player hangs for 3.5 s, as can happen on a busy PC.
     const helper = Number(/helper ready .*pid=(\d+)/.exec(app.log())?.[1]);
     await freeze(helper);
     setTimeout(() => process.kill(helper, 'SIGCONT'), 3500);

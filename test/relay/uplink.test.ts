@@ -1,7 +1,4 @@
-/**
- * Tests that the relay and the cloud studio get the program with several audio tracks. Other platforms get a single
- * track.
- */
+/** Tests that the relay and the cloud studio get the program with several audio tracks. */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { createWriteStream, readFileSync } from 'node:fs';

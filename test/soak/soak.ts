@@ -96,10 +96,7 @@ test(
       asked.obs ||= !obs.isOn;
       return obs.start(random.pick(SIZES));
     };
-    /**
-     * Marks the broadcast as disturbed whenever OBS or the phone stops sending. The app needs a while to show another
-     * source.
-     */
+    /** After OBS or the phone has stopped sending, the test gives the app some time to show another source. */
     const leave = (happen: () => unknown) => () => {
       disturb();
       return happen();
@@ -189,7 +186,7 @@ test(
       }
     };
 
-    // Begins the evening: the streamer starts OBS and goes live.
+    // The streamer starts OBS and goes live.
 
     startObs();
     await goLive();

@@ -30,7 +30,7 @@ function handsIn({ ask }: Studio, sceneName: string) {
 interface Arrangement {
   readonly sources: readonly object[];
   readonly arrange: (hands: ReturnType<typeof handsIn>) => Promise<unknown>;
-  /** What viewers see after the changes, from the lowest item up: the type, position and size of each. */
+  /** The type, position and size of each item after `arrange` has changed the scene. The lowest item comes first. */
   readonly seen: readonly string[];
 }
 

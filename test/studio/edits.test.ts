@@ -14,7 +14,7 @@ import { prepareStudio } from './start-studio.ts';
 
 for (const method of ['log', 'warn'] as const) vi.spyOn(console, method).mockReturnValue();
 
-/** Returns a scene with a green camera. Other sources lie over the camera and differ with each `step`. */
+/** Returns a scene that looks different for each `step`. Only the camera stays the same. */
 const edited = (step: number) =>
   sceneOf(1, [
     camera(),

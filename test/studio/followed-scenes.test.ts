@@ -63,8 +63,7 @@ test('OBS shows changes of the scenes that were made on another device', async (
   const sources = row(1).sources.map((source) => ({ ...source, visible: source.id !== 'mine' }));
   writeScene(service.state, { id: 1, scene: { ...row(1), sources } });
   await eventually(async () => {
-    // Sends the service's status again at each try, because the app ignores a status that may be older than its own
-    // last change.
+    // The app ignores an old status of the service, so the test sends a new status before each check.
     status();
     expect(await shown()).toEqual([
       ['studio-cam', true],

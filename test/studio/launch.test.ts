@@ -38,7 +38,7 @@ const runningFrom = (folder: string) =>
     try {
       return /^\d+$/.test(pid) && readFileSync(`/proc/${pid}/cmdline`, 'utf8').startsWith(folder);
     } catch {
-      return false; // Ignores a process that has ended in the meantime.
+      return false; // The process has already ended.
     }
   });
 

@@ -185,8 +185,8 @@ test('alerts and music that were added to a scene are there exactly once after e
     expect(await handlers['studio.setOverlay']({ id: 1, sourceId: 'vesk-alerts', visible: true })).toMatchObject({
       applied: true,
     });
-    // Switches to another scene, in which the music must be silent.
     await eventually(() => expect(sink.latest?.keyFrames).toBeGreaterThan(3));
+    // Switches with a hotkey to another scene, which has no music.
     await handlers['obs.hotkeys.set']({ sceneName: 'VeskStream-2', accelerator: 'F9' });
     desk.shortcuts.get('F9')?.();
     await eventually(async () => expect(await obs.currentProgramScene()).toBe('VeskStream-2'));

@@ -79,7 +79,7 @@ export async function stopAndGo({ isAtOnce, delaySec }: StopAndGo, colour?: stri
     await sleep(delaySec * 1000 + 6000);
     await isOnAir(platforms);
     const colours = (await Promise.all(platforms.map(frameAt))).map((frame) => frame?.at(0.5, 0.5));
-    // Checks the colour that viewers see. A web page in the hidden OBS appears blue in tests.
+    // Without `colour`, viewers see the picture of the hidden OBS, which is blue in this test.
     expect([where, colours]).toEqual([where, platforms.map(() => colour ?? 'blue')]);
     // Checks that the app hasn't started another OBS, which would soon take the place of the first.
     expect(obs()).toEqual(studios);

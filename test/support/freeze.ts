@@ -1,4 +1,4 @@
-/** Freezes a program in a test, as if it hung. */
+/** Makes a process hang in a test. */
 import { readdirSync, readFileSync } from 'node:fs';
 import { eventually } from './eventually.ts';
 

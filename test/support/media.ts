@@ -65,8 +65,8 @@ export interface Decoded {
 }
 
 /**
- * Returns whether a line of ffmpeg's output is an error of a decoder. Errors of its parser ("NULL") are ignored,
- * because the parser can't deal with a change of the encoder.
+ * Returns whether a line of ffmpeg's output reports a damaged picture or sound. Lines that begin with "[NULL" are
+ * harmless.
  */
 const isOfDecoder = (line: string) => line !== '' && !/^\[NULL @|^ +Last message repeated/.test(line);
 

@@ -42,7 +42,7 @@ export interface TestPicture {
   frame(): number;
   /** Returns the error messages of ffmpeg. */
   errors(): string;
-  /** Stops sending in an orderly way, as OBS does when the streamer stops it. */
+  /** Ends the stream as OBS does when the streamer stops streaming. */
   stop(): Promise<void>;
 }
 

@@ -18,7 +18,7 @@ test("viewers see the phone until the hidden OBS sends a picture, and the app te
   onTestFinished(() => relay.close());
   const relayStudioUrl = `rtmp://127.0.0.1:${relay.port}/live/${KEY}`;
   const plane = await startMediaPlane({ platforms: 1, relayStatus: { enabled: false } });
-  // Asks for the phone of another account first. Its picture must not be shown after the change of the account.
+  // The app first waits for the phone of another account, and then for the owner's phone.
   plane.streaming.startIrl({ relayStudioUrl: `${relayStudioUrl}_of_another` });
   plane.streaming.startIrl({ relayStudioUrl });
 

@@ -19,8 +19,7 @@ import { freePort } from '../support/free-port.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
 
 /**
- * The parts of the drawn video that the test plays, as a condition for ffmpeg. They show the words "VICTORY", "FACTORY"
- * and "HISTORY".
+ * This ffmpeg expression selects the parts of the test video that show the words "VICTORY", "FACTORY" and "HISTORY".
  */
 const SCENES = 'between(t,2,8)+between(t,27,33)+between(t,51,59)';
 const LOOP_MS = 20_000;
@@ -119,8 +118,8 @@ test(
     await eventually(() => (Date.now() - startedAt) % LOOP_MS > LOOP_MS - 1000, { timeoutMs: LOOP_MS });
     expect(await readings()).toBe(1);
 
-    // Adds a second game to OBS, and crashes the page that recognises games by their picture. The new page can't know
-    // which of the two sources shows the game, so it must watch the whole picture.
+    // Adds a second game to OBS, and crashes the page that recognises games. The app must still recognise the end of a
+    // match.
     await capture('Another game', { width: 20, height: 20 });
     await app.run(({ windows }) =>
       windows

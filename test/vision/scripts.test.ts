@@ -22,8 +22,8 @@ const MODULES = { zncc, roi, gate, calibrate, confidence, confirm, pack, calibSe
 const SCRIPTS = ['zncc', 'roi', 'gate', 'calibrate', 'confidence', 'confirm', 'pack', 'calib-search', 'shadow'];
 
 /**
- * Calls a function of each script and returns all results. `ask` also runs in a page, which gets it as text, so it can
- * use only its arguments.
+ * Calls functions of all scripts and returns their results. `ask` also runs in a web page, so it must not use any
+ * variable from outside.
  */
 function ask(vision: typeof MODULES, document: unknown) {
   /** Returns a random picture, which is always the same for the same `seed`. */

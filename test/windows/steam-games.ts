@@ -1,4 +1,4 @@
-/** Tests on Windows that the app finds Steam with the help of the registry, and also finds games in another folder. */
+/** Tests on Windows that the app finds Steam through the registry, and finds the games that Steam has installed. */
 import { execFileSync } from 'node:child_process';
 import { readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';

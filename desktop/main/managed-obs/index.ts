@@ -1,4 +1,4 @@
-/** Installs and starts the studio, the OBS that the app runs hidden, and tells stream controllers how to reach it. */
+/** Installs and starts the studio, the hidden OBS that the app runs. */
 import { existsSync } from 'node:fs';
 import { type Config, withoutTrailingSlash } from '#platform/os/config.ts';
 import type { Flags } from '#platform/os/flags.ts';

@@ -27,8 +27,8 @@ const SCENES = '/api/streaming/scenes';
 const STUDIO_KEY = '/api/streaming/relay/studio-key';
 const SETTINGS = '/api/streaming/settings';
 /**
- * The paths whose last answers the app uses if the service is down when the studio starts, because a live broadcast
- * can't wait.
+ * The app remembers the service's answers to these requests. If the service is down when the studio starts, the app
+ * uses the remembered answers.
  */
 export const STUDIO_READS: readonly string[] = [SCENES, STUDIO_KEY, SETTINGS];
 

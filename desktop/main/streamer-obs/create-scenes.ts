@@ -13,8 +13,7 @@ const SCENES = '/api/streaming/scenes';
 const pathOf = (id: SceneId) => `${SCENES}/${encodeURIComponent(id)}`;
 
 /**
- * Saves the chosen scenes in the service. Each scene replaces the service's scene of the same name, even if this import
- * has only just created that scene.
+ * Saves the chosen scenes in the service. If the service already has a scene of the same name, that scene is replaced.
  */
 export async function createScenes(
   collection: ParsedObsCollection,

@@ -104,10 +104,7 @@ export function canvasOf(ini: Ini): CanvasSize | undefined {
   return x && y ? { x, y } : undefined;
 }
 
-/**
- * Returns the size of the picture that viewers get. In its advanced mode OBS can scale the stream, but not the
- * recordings.
- */
+/** Returns the size of the picture that OBS streams. OBS's recordings can have another size. */
 export function streamedSize(ini: Ini): PictureSize {
   const advOut = modeOf(ini) === 'Advanced' ? ini.get('AdvOut') : undefined;
   // Newer versions of OBS ignore the setting `Rescale`. They scale the picture unless `RescaleFilter` is 0.
@@ -184,8 +181,7 @@ function withUnit(value: string | number | undefined, unit: string): string | un
  * the server may differ.
  */
 export function hasBestOutput(current: ObsOutputSettings): boolean {
-  // Earlier versions of the app wrote all recommended settings, but kept an NVIDIA encoder for HEVC or AV1. So every
-  // NVIDIA encoder counts as recommended.
+  // An NVIDIA encoder is always accepted, because earlier versions of the app didn't replace it.
   const isIgnored = (key: string) => key === 'server' || (key === 'encoder' && /nvenc/i.test(current.encoder));
   return checkObsSettings(current, {}).every(({ key, ok }) => ok || isIgnored(key));
 }

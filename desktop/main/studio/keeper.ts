@@ -61,17 +61,14 @@ export interface Keeper {
   readonly ownerChanged: () => void;
   /** Ends the running studio, because the switcher has ended the studio's broadcast. */
   readonly endedBySwitcher: (reason: string) => void;
-  /**
-   * Ends the recording of a broadcast, and the stream that OBS itself sends for the broadcast. The studio keeps
-   * running.
-   */
+  /** Called when a broadcast has ended. The studio then stops recording, and stops streaming to Twitch. */
   readonly endBroadcast: () => void;
   /**
    * Notes whether the streamer has turned the studio off. If so, the studio stays off until the streamer turns it on
    * again or presses Go Live.
    */
   readonly setTurnedOff: (isOff: boolean) => void;
-  /** Starts, restarts or ends the studio as the service's latest status asks. */
+  /** Checks whether the studio should run now, and starts, restarts or ends it. */
   readonly look: () => void;
 }
 

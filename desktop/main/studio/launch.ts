@@ -14,7 +14,7 @@ export class Launch {
   readonly #controller = new AbortController();
   /** The latest Go Live that waits for the studio. */
   #goLive: GoLive | undefined;
-  /** Whether the streamer who pressed Go Live was told that the studio is coming. */
+  /** Whether the app has told the streamer, after a press of Go Live, that the studio is starting. */
   #isPromised: boolean;
   readonly isUnasked: boolean;
   readonly goesOn: boolean;
@@ -38,8 +38,8 @@ export class Launch {
   }
 
   /**
-   * Notes that this start is over, and returns `answer`. Must be called as soon as the result is certain. Otherwise a
-   * later press of Go Live would join this start and wait in vain.
+   * Notes that this start of the studio has succeeded or failed, and returns `answer`. Later requests for a studio can
+   * no longer join this start.
    */
   end<Answer>(answer: Answer): Answer {
     this.#isOver = true;

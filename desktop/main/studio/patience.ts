@@ -19,8 +19,8 @@ const makesSense = (failure: Refusal, attempt: number) =>
 const unaskedPauseMs = (failures: number) => Math.min(RETRY_MS * 2 ** (failures - 1), LONGEST_PAUSE_MS);
 
 /**
- * Starts the studio together with the app, with several attempts. `isOver` gets each failure, and returns true to end
- * the attempts.
+ * Tries to start the studio until it runs, or until another attempt makes no sense. The attempts also end when `isOver`
+ * returns true for a failure.
  */
 export async function patiently(
   arm: () => Promise<StudioArmed>,
@@ -52,10 +52,7 @@ export class Patience {
    */
   nextUnaskedAt = 0;
   #failures = 0;
-  /**
-   * How many failures in a row came from an OBS that ignored changes to its scenes. Only a restart of the app may cure
-   * that.
-   */
+  /** How many times in a row the studio failed to start because OBS didn't carry out changes to its scenes. */
   #deadlocks = 0;
 
   /** Forgets all failures, so that the app can try again at once to start OBS. */

@@ -36,10 +36,7 @@ export interface Portrait {
   /** Starts or ends the hidden OBS for the portrait picture, depending on whether it is needed now. */
   readonly look: () => Promise<void>;
   readonly setPreview: (isOpen: boolean) => void;
-  /**
-   * Called at each Go Live. If the streamer has stopped the stream by hand in the hidden OBS for the portrait picture,
-   * the stream starts again.
-   */
+  /** Called at each Go Live. Starts the stream of the portrait picture again if the streamer has stopped it in OBS. */
   readonly resume: () => void;
   readonly stop: () => Promise<void>;
 }

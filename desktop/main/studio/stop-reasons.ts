@@ -1,4 +1,4 @@
-/** Remembers why the last broadcast or studio ended, if pages have to explain the reason to the streamer. */
+/** Remembers why the studio or a broadcast has ended, so that the app's pages can tell the streamer the reason. */
 import type { StopReason } from '#protocol/bridge-records.ts';
 
 export interface StopReasons {

@@ -41,7 +41,7 @@ export interface StudioObsWorld {
    * picture to nowhere.
    */
   readonly ingestOpens: (until: AbortSignal) => Promise<boolean>;
-  /** Returns what the streamer wants of the studio, from the service's latest status. */
+  /** Returns whether the streamer wants a studio, and with which picture size, frame rate and sound. */
   readonly wish: () => StudioWish;
   readonly vertical: () => Promise<boolean>;
   /**

@@ -28,8 +28,8 @@ const CONFIRMED = { jumpCutConfirmed: true };
 const HEADER = videoHeader(1920, 1080);
 
 /**
- * Writes the files of the delay as the app does. `written` also waits until the latest file is on the disk, because the
- * benchmark writes an hour of video within minutes.
+ * Writes the delayed video to files, as the app does. The function `written` waits until the latest file is on the
+ * disk.
  */
 class WatchedFiles extends BackgroundFiles {
   #latest: string | undefined;

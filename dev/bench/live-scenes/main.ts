@@ -15,8 +15,7 @@ import { startStudioWith } from '../support/studio.ts';
 const ROUNDS = 100;
 const ITEMS = 30;
 /**
- * How many short periods the benchmark measures. Periods with and without edits alternate, so that other programs on
- * this machine affect both kinds alike.
+ * The benchmark edits a scene in this many periods. For comparison, it leaves the scene alone in as many other periods.
  */
 const TURNS = 12;
 const TURN_MS = 10_000;

@@ -47,7 +47,7 @@ for (let read = 0; read < READS; read++) {
   });
   const time = performance.now() - begin;
   total += time;
-  // Counts the late frames again during a pause of equal length, in which the app asks OBS nothing.
+  // For comparison, counts the frames that OBS draws late while the app sends no requests to OBS.
   lateLeftAlone += await lateDuring(() => sleep(time));
 }
 say(`${SCENES} scenes with ${SCENES * PAGES_IN_EACH} pages are read in ${(total / READS).toFixed(0)} ms`);

@@ -21,7 +21,7 @@ const READERS_PER_PROCESS = 13;
 export interface LoadOptions {
   /** The path on the server to which the stream is published. */
   readonly path: string;
-  /** The path on the server from which the readers play the stream, if it differs from `path`. */
+  /** The path from which the readers play the stream. By default, it is the path to which the stream is published. */
   readonly playPath?: string;
   /** The path of a second stream, which nobody reads. */
   readonly unplayedPath?: string;

@@ -1,7 +1,4 @@
-/**
- * Starts the app's hidden OBS with the given scenes for a benchmark, and also a client that asks OBS directly, without
- * the app.
- */
+/** Starts the app's hidden OBS with the given scenes for a benchmark. */
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';

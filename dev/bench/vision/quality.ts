@@ -43,7 +43,7 @@ const LATEST_SEC = 1.5;
 
 interface Played {
   readonly ground: Ground;
-  /** For each reported banner, how many seconds after its appearance the report came. */
+  /** How long the app took each time it recognised the word "VICTORY" in the video, in seconds. */
   readonly delays: readonly number[];
   /** When the app reported a banner that wasn't in the picture, in seconds from the start of the video. */
   readonly wrong: readonly number[];

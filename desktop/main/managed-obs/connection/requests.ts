@@ -32,9 +32,7 @@ export interface RetryOptions {
   readonly retries?: number;
   /** The function that is called before each repeated attempt, with the number of the repetition counted from 1. */
   readonly onRetry?: (retry: number) => void;
-  /**
-   * Aborting this signal ends the attempts, for example because OBS is gone or nobody waits for the answer any more.
-   */
+  /** This signal is aborted when the app should stop repeating the request, for example because OBS has ended. */
   readonly until?: AbortSignal | undefined;
   /** Returns true for an error that another attempt would meet again. The app then doesn't try again. */
   readonly isFinal?: (error: unknown) => boolean;

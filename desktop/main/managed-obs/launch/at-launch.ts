@@ -1,4 +1,7 @@
-/** Decides whether the studio starts together with the app, and whether the app tries again after a failed start. */
+/**
+ * This file decides whether the studio starts together with the app, and whether the app tries again after a failed
+ * start.
+ */
 
 export interface LaunchArmContext {
   /** Whether the streamer has chosen in the settings that the studio starts together with the app. */

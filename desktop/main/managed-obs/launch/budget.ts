@@ -5,8 +5,8 @@
 
 export interface Budget {
   /**
-   * Whether this is the first of two attempts to start OBS. The first attempt soon gives up an OBS that ignores
-   * changes, because only a restart cures such an OBS.
+   * Whether this is the first of two attempts to start OBS. If OBS hangs, the app soon gives up the first attempt,
+   * because OBS may work after a restart.
    */
   readonly isColdFast: boolean;
   readonly readyLooks: number;

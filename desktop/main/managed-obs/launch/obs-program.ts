@@ -15,8 +15,8 @@ export interface ObsStart {
   /** The port of OBS's remote control. */
   readonly port: number;
   /**
-   * The password of the remote control. It is given only if OBS's profile lacks it, because other programs can read it
-   * on the command line.
+   * The password of OBS's remote control. Undefined if OBS's profile already contains the password. Otherwise OBS gets
+   * it on the command line, where other programs can read it.
    */
   readonly password?: string;
   readonly ownProgram: OwnProgram;
@@ -85,8 +85,8 @@ export async function startObsProgram(start: ObsStart): Promise<ObsProgram> {
 }
 
 /**
- * Returns the environment variables for OBS. Variables of the app's shell and browser are left out, because they would
- * make OBS hang on its first change of scene.
+ * Returns the environment variables that OBS gets. Variables for the app's own browser are left out, because OBS would
+ * hang with them.
  */
 function obsEnvironment(env: NodeJS.ProcessEnv, shellPrefix: string): NodeJS.ProcessEnv {
   const prefixes = [shellPrefix, 'GOOGLE_API', 'CHROME_'].map((prefix) => prefix.toUpperCase());

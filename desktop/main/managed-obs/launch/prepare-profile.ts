@@ -25,7 +25,6 @@ import { splitByCanvas } from '../scene-build/compile-for-obs.ts';
 import type { SceneLike } from '../service-reads.ts';
 import { armSceneSource, type SceneSource } from './scene-source.ts';
 
-/** The settings and the remote control that every hidden OBS of the app needs. */
 export interface ProfileRequest extends Pins {
   readonly baseDir: string;
   readonly port: number;

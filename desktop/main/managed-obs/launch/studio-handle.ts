@@ -56,10 +56,7 @@ export interface StudioHandle
    * app doesn't copy the service's changes into OBS.
    */
   readonly sceneSource: SceneSource;
-  /**
-   * Whether OBS has opened a scene collection that the streamer made, because that collection was open when OBS ended
-   * last.
-   */
+  /** Whether OBS has opened a scene collection that the streamer made, instead of the service's scenes. */
   readonly isAway: boolean;
   /** Returns the service's scene that was chosen last, on this PC or elsewhere. OBS may show another scene by now. */
   readonly chosenScene: () => SceneId | undefined;

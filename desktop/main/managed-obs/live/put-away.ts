@@ -30,8 +30,8 @@ export class PutAway {
   /** The requests that restore the sound of each input, by the input's name. */
   readonly #sound = new Map<string, Readonly<Record<string, ObsData>>>();
   /**
-   * The hidden items of scenes and groups. The app doesn't remember which items were shown, because one of them may
-   * have made OBS die.
+   * The scene items that the streamer has hidden or removed in OBS. If OBS crashes, the app hides them in the restarted
+   * OBS.
    */
   readonly #hidden = new Set<string>();
 

@@ -155,7 +155,7 @@ function sourceSize({ sceneItemTransform }: ObsData): Size {
   return { w: Number(sourceWidth) || 0, h: Number(sourceHeight) || 0 };
 }
 
-/** Returns the size of the part of a source that its item shows. */
+/** Returns the width and height that a source has after cropping. */
 function croppedSize(item: ObsData): Size {
   const { w, h } = sourceSize(item);
   const { cropLeft, cropRight, cropTop, cropBottom } = recordOf(item.sceneItemTransform);

@@ -1,4 +1,4 @@
-/** Reads a scene from the file in which OBS has saved it, in the same form as a scene of the running OBS. */
+/** Reads a scene from the file in which OBS has saved it, instead of asking the running OBS. */
 import { statSync } from 'node:fs';
 import type { Size } from '#shared/obs-import/canvas-scaling.ts';
 import { isRecord, listOf, parseJson, recordOf } from '#shared/outside-data.ts';

@@ -36,11 +36,12 @@ const AUDIO_INPUT_KIND_HINTS = [
 ];
 const DEVICE_PROBE = '__zorv_devicelist_probe__';
 
+/** The cameras are never listed twice at the same time, because each listing adds and removes the same camera input. */
 const inProbeTurn = createTurns();
 
 /**
- * Lists the cameras on this PC. OBS tells them only for an existing camera input, so the app adds such an input for a
- * moment. Only one listing runs at a time, because another would remove its input. Never fails.
+ * Lists the cameras on this PC. OBS can do so only if it has a camera input, so the app adds such an input for a
+ * moment. Never fails.
  */
 export const listVideoCaptureDevices = async (obs: Obs): Promise<CaptureDevice[]> =>
   obs ? inProbeTurn(obs, () => probeDevices(obs)) : [];

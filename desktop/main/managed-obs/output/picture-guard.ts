@@ -73,7 +73,7 @@ export function guardPicture({ obs, log, isArriving, goLiveMode, program }: Pict
   });
 
   const publishAnew = () =>
-    // If the restart of the stream fails, the app finds the trouble again the next time it looks at OBS.
+    // An error is only logged, because the app checks every 5 s whether OBS's picture arrives.
     restartStreamOutput(obs).catch((error: unknown) => console.warn(`${log} ${errorText(error)}`));
 
   const read = async (atIngest: NonNullable<typeof isArriving>): Promise<Look> => {

@@ -14,10 +14,7 @@ export interface GuardWorld {
   /** The address that OBS must stream to. Undefined if OBS streams to a platform by itself. */
   readonly streamTarget?: StreamTarget | undefined;
   readonly videoTarget: Video;
-  /**
-   * The function that is called when the app has put settings back. As long as some settings stay wrong, the function
-   * isn't called again.
-   */
+  /** Called when the streamer has changed important settings in OBS, and the app has changed them back. */
   readonly onReverted: (reasons: readonly string[]) => void;
 }
 
@@ -61,7 +58,8 @@ export function createPipelineGuard({ obs, streamTarget, videoTarget, onReverted
   return async () => {
     if (isLooking) return;
     isLooking = true;
-    await look().catch(() => undefined); // If OBS didn't answer, the app checks the settings again some seconds later.
+    // Errors are ignored, because the app checks OBS's settings again every few seconds.
+    await look().catch(() => undefined);
     isLooking = false;
   };
 }

@@ -32,10 +32,7 @@ type SoundChoice = [
 export class StudioSound {
   readonly #obs: Pick<ObsClient, 'request' | 'gone'>;
   readonly #multicastUrl: string | undefined;
-  /**
-   * Lets only one change of the sound run at a time, because the streamer may press Stop while a Go Live is still
-   * starting a recording.
-   */
+  /** Runs all changes of OBS's sound and recording one after another, in the order in which they were requested. */
   readonly #inTurn = createInTurn();
   /** Whether a recording runs that began with a Go Live, and not by hand in OBS. */
   #isRecording = false;
@@ -77,8 +74,7 @@ export class StudioSound {
   reapplyAudioMatrix(...wish: SoundChoice): Promise<void> {
     return this.#inTurn(async () => {
       const [audioSplit, audioMatrix, options] = wish;
-      // If the streamer has made no choices about sound, any running recording was started by hand in OBS. The app must
-      // not stop such a recording.
+      // The app must not stop a recording that the streamer has started by hand in OBS.
       const isOurs =
         this.#isSending || recordingSettings({ audioSplit, audioMatrix }, this.#multicastUrl) !== undefined;
       // During a broadcast, viewers may get their sound through OBS's recording output. So the app stops this output

@@ -12,7 +12,7 @@ import type { Saved } from './sources-of-obs.ts';
 const notesFile = (baseDir: string) => join(profileRoot(baseDir), 'scene-canvases.json');
 
 /**
- * Reads the picture sizes of the scene collections that still have to be scaled to the studio's picture, by file name.
+ * Returns the picture sizes that the app has noted for scene collections. Each key is the name of a collection's file.
  */
 export const readCanvases = (baseDir: string): Saved => recordOf(parseJson(readText(notesFile(baseDir)) ?? ''));
 

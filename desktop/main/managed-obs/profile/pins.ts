@@ -68,10 +68,7 @@ export async function ensureObsConfig(baseDir: string, pins: Pins): Promise<bool
   }
 }
 
-/**
- * Makes an OBS profile and names it in OBS's settings. Without a profile, OBS opens a wizard in its hidden window,
- * composes its picture in the size of the monitor, and reports a stream that it doesn't send.
- */
+/** Makes sure that OBS has a profile. Without a profile, OBS would open its setup wizard in the hidden window. */
 async function ensureProfile(baseDir: string): Promise<void> {
   const iniOf = (folder: string) => join(profilesDir(baseDir), folder, 'basic.ini');
   // A profile folder without `basic.ini` doesn't count, because an interrupted first start of OBS left it behind.

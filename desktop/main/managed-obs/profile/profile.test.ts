@@ -401,7 +401,7 @@ const inGroup = { name: 's2-game', group_item_backup: true };
 test.each([
   ['into a group', [inGroup], ['Group'], ['game', 'game-2'], ['s2-game'], ['Group']],
   ['into a group and beside it', [inGroup], ['Group', 's2-game'], ['game'], ['s2-game'], ['Group', 's2-game']],
-  // After a crash, OBS's file lacks the copies of grouped items that OBS usually saves in the scene itself.
+  // Normally, OBS saves each item of a group twice. After a crash of OBS, the second copy is missing.
   [
     'into a group and beside it before a crash',
     [],

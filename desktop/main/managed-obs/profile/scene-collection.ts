@@ -36,7 +36,7 @@ export interface CollectionRequest extends SceneCompiler {
   /** Whether the streamer wants a vertical picture too, and OBS has the plugin for it. */
   readonly isVertical: boolean;
   readonly last?: LastCollection;
-  /** Whether OBS opens another scene collection than the app's, because the streamer had opened that collection. */
+  /** Whether OBS opens a scene collection that the streamer made, instead of the service's scenes. */
   readonly isAway?: boolean;
 }
 

@@ -24,7 +24,7 @@ export async function openScenesOf(
   const { openId, kept } = recordOf(parseJson(readText(notes) ?? ''));
   if (accountId === undefined || accountId === openId) return canvas;
   const left = { collection: readText(collection), canvas };
-  // If no account was noted yet, the present scenes count as the scenes of `accountId`.
+  // If the app doesn't know which account the present scenes belong to, they count as the scenes of `accountId`.
   const all = { ...recordOf(kept), [filledText(openId) ?? accountId]: left };
   const next = recordOf(all[accountId]);
   try {

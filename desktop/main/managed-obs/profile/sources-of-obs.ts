@@ -1,6 +1,6 @@
 /**
- * Copies from OBS's last save what the service can't store: the scenes that the streamer made in OBS, and the groups in
- * the service's scenes. The app does so at each start of the studio.
+ * Only OBS's scene file contains the groups and the scenes that the streamer made in OBS. When the app writes a new
+ * scene file, it copies them from the old file.
  */
 import { isRecord, listOf, recordOf } from '#shared/outside-data.ts';
 import { inputNames, type SceneCompiler } from '../scene-build/compile-for-obs.ts';
@@ -105,10 +105,7 @@ interface BuiltScene extends SceneLike {
   readonly built: Saved | undefined;
 }
 
-/**
- * Makes a function that renames the inputs shown in groups: it takes an item of a group and returns the new name of the
- * item's input. Names that are used only in groups are added to `grouped`.
- */
+/** Returns a function that takes an item of a group and returns the new name of the item's input. */
 function createNamer(
   { id, scene, built }: BuiltScene,
   { last, lastNames, nameOf }: SourcesOfObs,

@@ -31,7 +31,7 @@ export function sanitizeVideo(profile: VideoProfile | undefined): Video {
   return { ...(size ?? DEFAULT_RES), fps: ALLOWED_FPS.find((allowed) => allowed === fps) ?? 30 };
 }
 
-/** Returns allowed video settings for an OBS that runs: the size with the nearest width, and the nearest frame rate. */
+/** Returns the allowed picture size and frame rate that are nearest to those in `video`. */
 export function clampVideo(video: VideoProfile): Video {
   const size = nearest(ALLOWED_RES, ({ width }) => width, video.width);
   return { ...size, fps: nearest(ALLOWED_FPS, (fps) => fps, video.fps) };

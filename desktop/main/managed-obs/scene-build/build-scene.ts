@@ -265,8 +265,8 @@ function hasSettings({ inputSettings }: ObsData, op: CreateInputOp): boolean {
 }
 
 /**
- * Returns whether an input shows the wanted content. The page size isn't compared, because the service stores a
- * separate size for each scene that shows the page.
+ * Returns whether an input shows the wanted content, for example the right web page. The size of the web page doesn't
+ * matter.
  */
 const hasContent = (input: ObsData, content: Content): boolean =>
   isSameKind(input.inputKind, content.kind) && isSamePage(recordOf(input.inputSettings), content);

@@ -35,7 +35,7 @@ test('after a good start a source is tried again, and a second hang leaves it ou
     return [...hangs.skipped(7)];
   };
   hangs.noteHang(7, 'alerts');
-  // The source "alerts" stays left out, because no start of the studio has gone well yet.
+  // The next start leaves out the source "alerts", because this source has just made OBS hang.
   expect(begin()).toEqual(['alerts']);
   hangs.startWentWell();
   // The source "alerts" is still left out, because the app built the running studio without it.

@@ -24,10 +24,7 @@ export interface ObsSceneOptions {
   /** The name of the operating system, as in Node's `process.platform`. */
   readonly platform?: string;
   readonly hwDecode?: boolean;
-  /**
-   * The size in pixels of the picture that OBS composes. If it isn't known, the size 1920 x 1080 counts, in which the
-   * service stores its scenes.
-   */
+  /** The size in pixels of the picture that OBS composes. The default is 1920 x 1080. */
   readonly canvas?: { readonly width: number; readonly height: number } | null | undefined;
   /** The ids of the sources that are left out, because they have made OBS hang. */
   readonly skipSourceIds?: SourceIds;

@@ -1,4 +1,4 @@
-/** Calls the functions for the streamer's OBS as a page of the app would. */
+/** Gives tests the functions with which the app's pages set up the streamer's own OBS. */
 import { runSteps } from '../../app/steps.ts';
 import { createStreamerObs } from '../index.ts';
 import { followIngest, leavePlatforms } from '../configure.ts';
