@@ -12,7 +12,8 @@ const shell = await createShell({
   version,
   wantsRealWindows: true,
 });
-// Passes the debugging port on to Chromium. Electron reads the port from the command line by itself.
+// The app runs in Electron or in Chromium. Electron reads the debugging port from the command line by itself, but
+// Chromium gets the port from the app.
 const debugging = process.argv.find((argument) => argument.startsWith('--remote-debugging-port='));
 if (debugging && !isElectron) shell.app.appendSwitch(debugging.slice('--'.length));
 try {

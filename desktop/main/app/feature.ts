@@ -27,7 +27,7 @@ export interface Feature {
 /** How long the app waits for one clean-up step of a feature when the app quits, in milliseconds. */
 const QUIT_LIMIT_MS = 2500;
 
-/** Starts the features in the order of the list. If the app quits meanwhile, their remaining steps don't run. */
+/** Starts the features one after the other. If the app begins to quit meanwhile, the remaining features don't start. */
 export async function startFeatures(features: readonly Feature[], isQuitting: () => boolean): Promise<void> {
   for (const { whenReady = {} } of features) await runSteps(whenReady, { isOver: isQuitting });
 }

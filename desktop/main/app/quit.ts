@@ -9,7 +9,10 @@ import { errorText } from '#shared/error-text.ts';
 /** A broadcast that the streamer has stopped, while viewers still get the part of it that the stream delay holds. */
 export interface DelayedEnding {
   readonly isPlaying: () => boolean;
-  /** Asks the streamer whether the app may cut off the delayed ending and quit. Resolves to true if it may. */
+  /**
+   * Asks the streamer whether to quit although viewers would miss the delayed end of the broadcast. Resolves to true if
+   * the streamer agrees.
+   */
   readonly askToCut: () => Promise<boolean>;
   readonly cut: () => Promise<unknown>;
 }

@@ -1,4 +1,4 @@
-/** Archives the chat that the signed-in account may keep, and searches it. */
+/** Saves the chat of the streamer's channels on this PC, and searches the saved chat. */
 import type { ChatChannel, ChatlogRun, ChatlogStatus, ChatQuery, FoundChat } from '#protocol/bridge-records.ts';
 import type { Untrusted } from '#protocol/bridge-rows.ts';
 import { errorText } from '#shared/error-text.ts';

@@ -27,8 +27,8 @@ export function createDelayRequests(engine: DelayEngine) {
   let card: unknown;
   let isCutSeen = false;
   /**
-   * Counts the requests that set or cut the stream delay. If a newer request arrives while an older request still waits
-   * for its card, the app drops the older request.
+   * The number of the latest request to set or cut the stream delay. A newer request replaces any older request that
+   * the app hasn't finished.
    */
   let turn = 0;
   /** Counts how often pages have changed a setting of the stream delay. */
@@ -106,15 +106,15 @@ interface ReplacedBlock {
    */
   readonly until: number;
   /**
-   * The service may send the request `block` a second time. This field then holds how often pages had changed the
-   * stream delay by that time. Until then, the field is undefined.
+   * How often pages had changed the stream delay when the service repeated an old request. Undefined if the service
+   * hasn't repeated the request.
    */
   againAfter?: number;
 }
 
 /**
- * Creates a function that takes a request of the service for a stream delay. That function returns how often pages had
- * changed the delay when the request first arrived, or undefined while the request may be outdated.
+ * Remembers when the service's requests for a stream delay first arrived. The app ignores a request if a page has
+ * changed the delay after that.
  */
 function createToldBlocks() {
   let latest: { readonly block: unknown; readonly after: number } | undefined;

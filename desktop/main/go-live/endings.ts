@@ -14,7 +14,7 @@ export interface Endings {
    * delayed rest of the broadcast.
    */
   readonly endBroadcast: () => void;
-  /** Cancels a Go Live that isn't on air yet. The streamer's own OBS may still begin a broadcast by itself. */
+  /** Cancels a Go Live that isn't on air yet. Unlike a Stop, `takeBack` doesn't keep the streamer's own OBS off air. */
   readonly takeBack: () => void;
   /**
    * Ends the broadcast at once when the streamer has pressed "End for everyone". Viewers see no card. If the relay

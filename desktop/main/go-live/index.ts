@@ -245,8 +245,8 @@ export function createGoLive(world: GoLiveWorld) {
   };
 
   /**
-   * Calls `end` once the program is off air, since the relay needs its session for the delayed rest of the program. If
-   * the streamer goes live again before that, `end` isn't called.
+   * Ends the relay's session by calling `end` as soon as the program is off air. If the streamer goes live again before
+   * that, the session stays open.
    */
   const onceOff = async (end: () => void) => {
     const isStopped = () => words.latest().says === 'stop';
@@ -275,9 +275,8 @@ export function createGoLive(world: GoLiveWorld) {
       if (studioTurned?.isOn && !shared.cloudStudioEnabled) studioTurnedOn(studioTurned);
       if (!desiredStudio.isOn() && !cloudStudio.isEngaged()) cloudStudio.endSession();
       void cloudStudio.follow(status);
-      // If `isGoLiveNext` is true, a running studio keeps running until the broadcast begins, even if the service wants
-      // no studio. During a broadcast, `isGoLiveNext` is false, because otherwise a new picture size could restart the
-      // studio.
+      // If `isGoLiveNext` is true, the app keeps a running studio for the next broadcast, but may restart the studio
+      // with a new picture size. During a broadcast, such a restart would interrupt the program.
       const isGoLiveNext = waysLive.isUnderWay() && !streaming.isBroadcasting;
       studio.follow(status, desiredStudio.isOn() || (studio.isUp() && isGoLiveNext));
     },
@@ -295,8 +294,8 @@ export function createGoLive(world: GoLiveWorld) {
         isUrgent: true,
       }),
     /**
-     * Cancels a Go Live of the previous account that still waits. If an OBS still sends that account's picture, the app
-     * keeps it off air.
+     * Cancels the previous account's Go Live and keeps the streamer's OBS off air. Call this function when this PC
+     * begins to work for another account.
      */
     ownerChanged() {
       const wasWaiting = isGoLiveWaiting();

@@ -30,8 +30,8 @@ export interface News {
 const GO_LIVE_COUNTS_MS = 10 * 60_000;
 
 /**
- * Decides whether news from the service replaces the streamer's latest Go Live or Stop. In doubt the program stays off
- * air, so a Go Live must certainly be newer, and not from long ago.
+ * Returns true if a Go Live or Stop from another device is newer than the latest known press. A Go Live must be recent
+ * and certainly newer, so that no broadcast begins by mistake.
  */
 export function isNewer({ says, after }: News, { at }: Pick<Word, 'at'>): boolean {
   if (says === 'stop') return after >= at;
@@ -60,8 +60,8 @@ export function createLatestWord() {
     hear(news: News): boolean {
       if (!isNewer(news, latest)) return false;
       if (news.says !== latest.says) console.log(`[golive] the streamer says "${news.says}" (service)`);
-      // The service's status may be outdated by up to `LAG_MS`. The streamer may therefore have pressed Go Live or Stop
-      // up to `LAG_MS` before the time `after`.
+      // The service may report a press of Go Live or Stop up to `LAG_MS` late. The app assumes the earliest possible
+      // time of the press.
       latest = wordOf({ says: news.says, from: 'service', at: Math.max(latest.at, news.after - LAG_MS) });
       return true;
     },

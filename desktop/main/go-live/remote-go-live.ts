@@ -44,7 +44,7 @@ export interface RemoteFacts {
   readonly forceEnd: boolean;
   /** Whether this PC is on air or about to go on air. */
   readonly live: boolean;
-  /** When the streamer last pressed Stop on this PC, in milliseconds on the same clock as `now`. */
+  /** When the streamer last pressed Stop on this PC, as a value of `performance.now()`. */
   readonly userStoppedAt: number | undefined;
   /** Whether the service's status may be outdated, so that the streamer may have withdrawn the Go Live since. */
   readonly mayBeWithdrawn: boolean;

@@ -13,10 +13,7 @@ import { decideRemoteGoLive, remoteGoLiveMode, type StreamMode } from './remote-
 export interface RemoteOrdersWorld {
   readonly apiFetch: ApiFetch;
   readonly preferences: Preferences;
-  /**
-   * Returns true if this PC is broadcasting, or if it is starting a broadcast that the streamer ordered elsewhere than
-   * on the phone.
-   */
+  /** Returns true if this PC can't obey a Go Live from the phone, because another broadcast is running or starting. */
   readonly isTaken: () => boolean;
   /** Returns when the streamer last pressed Stop on this PC, on the clock of `performance.now`. */
   readonly stoppedAt: () => number | undefined;
@@ -39,8 +36,8 @@ export function createRemoteOrders({ apiFetch, preferences, isTaken, stoppedAt, 
    */
   const handled = new Set<unknown>();
   /**
-   * The latest statuses that showed no new Go Live from the phone, the oldest first. The app keeps only one status that
-   * is older than `LAG_MS`.
+   * The service's latest statuses that showed no new Go Live from the phone, the oldest first. The app removes old
+   * statuses from this list.
    */
   let quiet: readonly QuietStatus[] = [];
   let waitLogged = '';
@@ -51,9 +48,7 @@ export function createRemoteOrders({ apiFetch, preferences, isTaken, stoppedAt, 
     quiet = [...quiet.slice(Math.max(0, latestOld)), { askedAt, heardAt }];
   };
 
-  /**
-   * Returns true if a Go Live that was pressed after the given status is certainly newer than the last Stop on this PC.
-   */
+  /** Returns true if `status` is recent and certainly newer than the last Stop on this PC. */
   const isAfterStop = (status: QuietStatus | undefined) =>
     status !== undefined && isNewer({ says: 'go live', after: status.askedAt }, { at: stoppedAt() ?? -Infinity });
 

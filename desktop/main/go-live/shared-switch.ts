@@ -67,8 +67,8 @@ export function createSharedSwitch(
   /** A status that the app requested before this time may still show the shared setting's old value. */
   let knownFrom = 0;
   /**
-   * After another device has turned the shared setting on, an outdated status may still say "off". The app ignores an
-   * "off" if it requested the status before the time `knownOnFrom`, unless `letsGoOut` returns true.
+   * After another device has turned the shared setting on, a status that the app requested before this time may still
+   * say "off".
    */
   let knownOnFrom = 0;
   let latestWrite = 0;

@@ -83,10 +83,7 @@ const nameOf = ({ label, platform }: Pick<DestinationRow, 'label' | 'platform'>)
 /** Logs which platforms get the program during one broadcast. */
 function createPlatformLog(): (snapshot: StreamingSnapshot) => void {
   const { told, tell } = createNews();
-  /**
-   * The last status of each platform. `oldError` is an error from before the platform got the program, which the status
-   * still contains.
-   */
+  /** The last status of each platform. `oldError` is an error that happened before the platform got the program. */
   let platforms: readonly (DestinationRow & { readonly oldError: string | null })[] = [];
 
   const look = (row: DestinationRow) => {

@@ -19,13 +19,13 @@ const SIGN_OF_LIFE_MS = 60_000;
 
 export interface KeptStop {
   /**
-   * Keeps the streamer's OBS off air if a Stop kept it off air shortly before the app last ended. Call this function
-   * before OBS can connect.
+   * Repeats the streamer's Stop after a short restart of the app, so that the streamer's OBS stays off air. Call this
+   * function before OBS can connect.
    */
   readonly repeat: () => void;
   /**
-   * Saves whether a Stop keeps the streamer's OBS off air now. Call this function when the app quits, before it ends
-   * the broadcast.
+   * Saves whether the streamer's OBS is off air because of a Stop. Call this function when the app quits, before the
+   * app ends the broadcast.
    */
   readonly keep: () => void;
 }

@@ -7,9 +7,8 @@ import type { EngineCommands } from '#protocol/engine-methods.ts';
 import type { ShadowState, StatusEvent, StreamerObsState } from '#protocol/streaming-snapshot.ts';
 
 /**
- * If a new media process starts within this time after the PC has woken up, the app tells that process about the sleep.
- * After that time, the previous media process has already ended every broadcast that the sleep interrupted for too
- * long.
+ * For this many milliseconds after the PC has woken up, the app tells a new media process about the sleep. The process
+ * then ends a broadcast that the sleep interrupted for too long.
  */
 const JUDGED_MS = 10_000;
 
@@ -40,8 +39,7 @@ export class StandingOrder {
 
   noteStatus({ _shadow: { isGoLiveOrdered }, meta: { reason } }: StatusEvent): void {
     const isFollowed = {
-      // A Go Live may only put the streamer's OBS back on air. The media process has carried out such a Go Live when it
-      // reports `obs-released`.
+      // After a Stop, a Go Live can put the streamer's OBS back on air. The media process then reports `obs-released`.
       'go live': isGoLiveOrdered || reason === 'studio-ended' || reason === 'obs-released',
       withdrawal: !isGoLiveOrdered,
       // The media process reports no Stop if there was nothing to stop.

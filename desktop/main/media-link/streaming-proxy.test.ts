@@ -138,7 +138,7 @@ test.each<[string, Partial<ShadowState>, (streaming: Proxy) => void, string[]]>(
   lastOrders(streaming);
   streaming.detach();
   expect(attach().calls()).toEqual(repeated);
-  // The next media process may die before it has sent any status.
+  // The second media process crashes before it has sent any status.
   streaming.detach();
   expect(attach().calls()).toEqual(repeated);
 });

@@ -18,8 +18,7 @@ const PLACE = ['x', 'y', 'w', 'h', 'visible', 'obsName', 'rerouteAudio', 'canvas
 type Field =
   | (typeof PLACE)[number]
   /**
-   * Says whether the scene has a source. The value is false if the source was removed, and the whole source if it was
-   * added.
+   * Stands for an added or removed source. The change's value is the added source, or false if the source was removed.
    */
   | 'there'
   /**
@@ -66,8 +65,8 @@ export function changesBetween(from: Scene, to: Scene, takenOut: Iterable<SceneS
     const { id, z } = source;
     if (!before.has(id)) {
       changes.set(keyOf('there', id), source);
-      // If the service still has the source, but hidden, the change `there` does nothing. Only the change `visible`
-      // then shows the source again.
+      // The service may still have a removed source as a hidden source. If the streamer adds the source again, the
+      // change `visible` shows the source.
       changes.set(keyOf('visible', id), source.visible);
     }
     const old = before.get(id) ?? gone.get(id);
@@ -84,8 +83,8 @@ export function changesBetween(from: Scene, to: Scene, takenOut: Iterable<SceneS
 }
 
 /**
- * Turns changes of what the source `sourceId` shows into changes of the source `otherId`, which shows the same input of
- * OBS.
+ * Returns what must change in the source `otherId` after the content of the source `sourceId` has changed. Both sources
+ * show the same input of OBS.
  */
 export const contentChanges = (changes: Changes, sourceId?: string, otherId?: string): Changes =>
   new Map(

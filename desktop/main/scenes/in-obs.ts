@@ -8,10 +8,7 @@ import type { Scene, SceneSource } from '#shared/scene-schema/scene.ts';
 import { currentInputNames, inputNames, STUDIO_CAMERA, type StudioHandle } from '../managed-obs/index.ts';
 import { type Changes, changesBetween, contentChanges, contentOfAdded, visibility, withChanges } from './changes.ts';
 
-/**
- * A scene as OBS has it now. It changes when the app rebuilds the scene, when the streamer edits the scene in OBS, and
- * when the streamer shows or hides an overlay on a page.
- */
+/** Describes a scene as OBS has it now. The app updates the description whenever the scene changes in OBS. */
 export interface ShownScene {
   readonly scene: Scene;
   /** The scene's items as the app last read them. The keys are the ids that the items have in OBS. */
@@ -196,10 +193,7 @@ export const withDevice = (source: SceneSource, deviceId: string): SceneSource =
 
 type ItemIds = NonNullable<ReturnType<StudioHandle['itemIds']>>;
 
-/**
- * Lists a scene's items in OBS, each with the source that it shows. An input that the streamer added in OBS has a name
- * that the streamer chose. `currentInputNames` finds that name.
- */
+/** Lists a scene's items in OBS, each with the source that it shows. */
 function itemsOf(sceneId: number, scene: Scene, itemIds: ItemIds): ReadonlyMap<number, SeenItem> {
   const current = currentInputNames({ id: sceneId, scene }, [...itemIds.keys()]);
   const names = inputNames(sceneId, scene.sources);

@@ -1,6 +1,6 @@
 /**
- * Remembers the overlays that the streamer has shown or hidden on a page while OBS couldn't follow. OBS wasn't running,
- * for example, or it had another scene collection open.
+ * Remembers which overlays the streamer has shown or hidden in the app while OBS wasn't available. The app makes the
+ * same changes in OBS later.
  */
 import { isRecord, listOf } from '#shared/outside-data.ts';
 import type { WithEdits } from '../managed-obs/index.ts';

@@ -1,4 +1,7 @@
-/** Lets pages show one of the service's scenes, rebuild it in OBS after an edit, and show or hide its overlays. */
+/**
+ * Answers the requests of the app's pages to switch to another scene in OBS, to rebuild a scene, and to show or hide
+ * overlays.
+ */
 import type { BridgeHandlers } from '#protocol/bridge.ts';
 import { finiteNumber } from '#shared/outside-data.ts';
 import { answering } from '../bridge/answers.ts';

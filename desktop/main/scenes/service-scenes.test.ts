@@ -17,8 +17,8 @@ const sceneOf = (...sources: SceneSource[]): Scene => {
 const ok = (data: unknown) => ({ ok: true, status: 200, data });
 
 /**
- * Makes a fake service with one scene. `trouble` can answer in its place. If it answers a write with status 0, the
- * service has stored the scene, and only the answer got lost.
+ * Makes a fake service with one scene. `trouble` can return an answer that replaces the service's normal answer. If
+ * that answer has status 0, the fake service still stores the scene.
  */
 function serviceWith(first: Scene, trouble: (method: string, scene: Scene) => ReturnType<ApiFetch> | undefined) {
   const state = { scene: first, active: 0, orders: 0 };

@@ -111,8 +111,8 @@ export function createServiceScenes(apiFetch: ApiFetch) {
   };
 
   /**
-   * Removes sources that were deleted on this PC. The service may still have them as hidden sources, since it accepts
-   * no scene without sources.
+   * Returns the scene without the sources that the streamer has deleted on this PC. The service may have kept a deleted
+   * source as a hidden source.
    */
   const withoutTakenOut = (sceneId: SceneId, scene: Scene): Scene => {
     const isTakenOut = (id: string) => edits.get(sceneId)?.get(keyOf('there', id))?.value === false;
@@ -213,10 +213,7 @@ export function createServiceScenes(apiFetch: ApiFetch) {
     activeId,
     /** Returns the ids of the scenes that were edited on this PC. */
     edited: (): readonly SceneId[] => [...edits.keys()],
-    /**
-     * Records edits that the streamer has made in OBS. `withEdits` includes them at once, and the service gets them
-     * with the next `write`.
-     */
+    /** Remembers edits that the streamer has made in OBS. The next `write` sends them to the service. */
     note: (id: number, changes: Changes) => note(id, changes),
     write,
     press(id: number, changes: Changes): Promise<Written> {
@@ -270,7 +267,8 @@ export function readRow(row: Readonly<Record<string, unknown>>, askedAt = 0): Sc
   const { scene } = row;
   const id = finiteNumber(row.id);
   const isScene = isRecord(scene) && Array.isArray(scene.sources) && scene.sources.every(hasId);
-  // The app checks the sources' other fields later, when it prepares the scene for OBS.
+  // This function checks only the ids of the scene's sources. The app checks all other fields when it prepares the
+  // scene for OBS.
   return id === undefined || !isScene
     ? undefined
     : { id, name: filledText(row.name), scene: scene as unknown as Scene, askedAt };

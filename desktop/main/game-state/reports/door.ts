@@ -100,7 +100,7 @@ export function createReportDoor({ post, shadow }: ReportDoorWorld): ReportDoor 
     return isThere === true && performance.now() - beatAt < LIST_HOLDS_MS;
   };
 
-  /** Returns an id for the match if the game doesn't name one. The id stays the same until the next match starts. */
+  /** Returns the app's own id for the current match, since some games send no id. Each match gets a new id. */
   function sessionOf({ source, event }: GameStateReport): string {
     const known = event === 'match_start' ? undefined : sessions.get(source);
     const session = known ?? randomUUID();

@@ -91,8 +91,8 @@ export function createVisionDoor({ shadow, report, ...window }: VisionDoorWorld)
 }
 
 /**
- * Turns what the page in the hidden window has read into a report. Only known fields are taken over, and the page can't
- * choose the report's source.
+ * Makes a report from what the page in the hidden window has recognised in the game's picture. Leaves out fields that
+ * the app doesn't know.
  */
 function reportOf(game: string, reading: Readonly<Record<string, unknown>>): GameStateReport {
   const event = filledText(reading.event);

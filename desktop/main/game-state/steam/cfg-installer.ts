@@ -51,7 +51,8 @@ interface TitleSpec {
   readonly title: SteamTitle;
   readonly targetsOf: (libraryPaths: readonly string[]) => string[];
   /**
-   * The name of the folder for the config file, if the app may have to create it. A fresh copy of the game can lack it.
+   * The name of a folder that the app may create for the config file. A new copy of Dota 2, for example, doesn't have
+   * this folder yet.
    */
   readonly createSegment?: string | undefined;
   readonly notice: string;

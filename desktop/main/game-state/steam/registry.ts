@@ -37,10 +37,7 @@ export type RunSync = (
  */
 const runReg: RunSync = (name, args, options) => execFileSync(windowsProgram(`${name}.exe`), args, options);
 
-/**
- * Returns the Steam folders in the registry, the user's own first. Returns none if Steam isn't installed, which is
- * normal.
- */
+/** Returns the paths of the Steam folders that the registry names. The list is empty if Steam isn't installed. */
 export function readSteamRegistry(run: RunSync = runReg): string[] {
   return PLACES.flatMap(({ key, value }) => {
     try {

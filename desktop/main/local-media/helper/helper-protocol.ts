@@ -42,14 +42,14 @@ export interface HelperSnapshot extends HelperSession {
   readonly duration: number | null;
 }
 
-/** Describes an application in Windows' volume mixer. */
+/** Describes one entry in Windows' volume mixer, for example a music player. */
 export interface MixerRow {
   readonly pid: number;
   readonly name: string;
   readonly path: string;
-  /** The application's volume in Windows' volume mixer, from 0 to 1. It is -1 if the volume can't be read. */
+  /** The volume that Windows' mixer shows for the entry, from 0 to 1. It is -1 if the volume can't be read. */
   readonly volume: number;
-  /** The application's state in Windows' volume mixer. It is 1 while the application plays sound. */
+  /** The number 1 means that this entry in Windows' volume mixer is playing sound. Other numbers mean silence. */
   readonly state: number;
 }
 

@@ -18,7 +18,10 @@ const REQUEST_TIMEOUT_MS = 8000;
  */
 const ART_TIMEOUT_MS = 12_000;
 
-/** The answer of the helper program for music players with unchecked fields, or the reason why there is no answer. */
+/**
+ * What the helper program for music players has answered, or the reason why no answer came. The app hasn't checked the
+ * fields of the answer yet.
+ */
 export type HelperAnswer = ({ readonly ok: true } & Frame) | Refusal;
 
 /** Controls the PC's music players. An empty `sessionId` stands for the player that Windows calls current. */

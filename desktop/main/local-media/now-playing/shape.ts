@@ -52,8 +52,8 @@ export function shapeSessions(frame: unknown): LocalMediaSessionRow[] {
 }
 
 /**
- * Reads which song a music player plays. `playedUntilMs` is the present time, as if the PC's clock hadn't been changed
- * since the player reported its position.
+ * Reads which song a music player plays, and how far the song has got. If somebody changes the PC's clock during the
+ * song, `playedUntilMs` is the time that the clock would show without the change.
  */
 export function shapeSnapshot(raw: unknown, nowMs: number, playedUntilMs = nowMs): LocalMediaSnapshot | null {
   const snap = recordOf(raw);

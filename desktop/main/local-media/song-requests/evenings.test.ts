@@ -11,8 +11,8 @@ const SCENARIOS = Number(process.env.SCENARIOS ?? 40);
 const EVENING_MS = 20 * 60_000;
 const LAST_EVENT_MS = EVENING_MS - 100_000;
 /**
- * How many seconds a fault may last. The app reads the list of song requests only every 5 seconds, and a music player
- * takes up to 4 seconds to obey.
+ * How many seconds the test gives the app to pause or start the music. The app needs up to 5 seconds to notice a song
+ * request, and a music player needs up to 4 seconds to obey.
  */
 const PATIENCE_S = 15;
 

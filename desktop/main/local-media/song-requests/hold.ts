@@ -1,7 +1,4 @@
-/**
- * Asks the service to keep viewers' song requests waiting until the streamer's song has ended, and to let them play
- * again.
- */
+/** Tells the service when viewers' song requests must wait, so that the streamer's own song can play to its end. */
 import type { ApiFetch } from '#protocol/api-result.ts';
 
 export interface QueueHold {
@@ -24,8 +21,8 @@ export function createQueueHold(apiFetch: ApiFetch): QueueHold {
   let again: NodeJS.Timeout | undefined;
 
   /**
-   * Sends the service one order at a time. If an older order arrived last, a song request would wait although no music
-   * plays.
+   * Tells the service whether song requests must wait. Sends one message at a time, so that an old message can't arrive
+   * after a newer message.
    */
   const tell = async () => {
     while (!isTold) {

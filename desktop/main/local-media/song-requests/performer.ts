@@ -23,7 +23,10 @@ export interface PerformerWorld {
 
 export interface Performer {
   readonly perform: (actions: readonly MediaPolicyAction[]) => Promise<void>;
-  /** Tells the rules for song requests what the music player is doing now, and carries out what they decide. */
+  /**
+   * Checks what the music player is doing, and then pauses it, lets it play or changes its volume if a song request
+   * makes that necessary.
+   */
   readonly look: () => Promise<void>;
 }
 
@@ -31,8 +34,8 @@ export function createPerformer(world: PerformerWorld): Performer {
   const { engine, player, queueHold, ducking, helper, selfIds } = world;
 
   /**
-   * Carries out what the rules for song requests have decided. The music player gets its orders first, since the
-   * service may answer slowly, and a newer order might then reach the player before an older order.
+   * Carries out what the app has decided for song requests. The app controls the music player before it writes to the
+   * service, since the service may answer slowly.
    */
   const perform = async (actions: readonly MediaPolicyAction[]): Promise<void> => {
     await Promise.all(actions.filter((action) => action.type !== 'hold').map(tellPlayer));

@@ -32,7 +32,7 @@ export interface Player {
 
 interface Pause {
   readonly answered: Promise<void>;
-  /** The time at which the music player must report that it is paused, on a clock that is never set back. */
+  /** The latest time for the music player to report that it is paused, as a value of `steadyNow()`. */
   mustShowBy: number;
 }
 

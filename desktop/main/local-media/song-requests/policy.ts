@@ -33,7 +33,7 @@ export type MediaPolicyAction =
 
 export interface PolicySettings {
   readonly policy: MediaPolicy;
-  /** How loud the music plays during a song request, in percent of the full volume. */
+  /** How loud the streamer's own music may play during a viewer's song request, in percent of the full volume. */
   readonly duckPct: number;
   readonly backupMode: MusicBackup;
   /** Whether the streamer has a playlist that can play when no song request does. */
@@ -113,7 +113,7 @@ export function createMediaPolicy(): MediaPolicyEngine {
   let isDucked = false;
   let owesPlay = false;
   /**
-   * Whether the volume mixer doesn't list the music player. The app then pauses the player and doesn't make it quieter.
+   * True if the app can't make the music player quieter. During song requests, the app then pauses the player instead.
    */
   let cannotDuck = false;
 

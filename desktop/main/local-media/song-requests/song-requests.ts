@@ -80,8 +80,8 @@ export function createSongRequests({ apiFetch, preferences, quitting, ...world }
       return;
     }
     knownAt = performance.now();
-    // The rules must know whether a song request plays before they hear that the streamer has picked another music
-    // player. Otherwise the old player might start its music during the request.
+    // Updates the list of song requests before the settings. If the settings came first, a change of the music player
+    // could start music during a song request.
     await perform(engine.setQueue(readQueue(data)));
     const settings = readSettings(data);
     if (settings) await anchor.setSettings(settings);

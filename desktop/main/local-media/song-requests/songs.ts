@@ -17,8 +17,8 @@ export interface LocalMediaSettings extends PolicySettings, Pick<MediaPolicyView
 export const NOT_ACCEPTED: LocalMediaSettings = { ...INITIAL_SETTINGS, mode: 'auto', ack: false, pickedId: '' };
 
 /**
- * Reads the streamer's settings for song requests. Returns undefined if the answer has none, and the last known
- * settings then stay valid.
+ * Reads the streamer's settings for song requests from the service's answer. Returns undefined if the answer contains
+ * no settings.
  */
 export function readSettings(songs: unknown): LocalMediaSettings | undefined {
   const { settings } = recordOf(songs);

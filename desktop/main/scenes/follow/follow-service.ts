@@ -135,8 +135,8 @@ export function createFollower(world: FollowWorld) {
     const scene = service.withEdits(row);
     const isAlone = inObs.isEditedAlone(row.id, scene);
     return scene.sources.filter(({ id, type, visible }) => {
-      // OBS normally shows and hides only overlays as the service says. The exception is a source, such as a webcam,
-      // that the streamer showed or hid on a page while OBS wasn't available.
+      // Whether the streamer showed or hid the source in the app while OBS wasn't available. OBS must then catch up,
+      // even if the source is a webcam.
       const isMissed = missed.has({ sceneId: row.id, sourceId: id });
       const isFollowed = isMissed || (!isAlone && (type === 'browser' || type === 'image'));
       return isFollowed && shown.get(id) === !visible && refused.get(`${row.id}:${id}`) !== visible;
@@ -150,8 +150,8 @@ export function createFollower(world: FollowWorld) {
       refused.delete(key);
       console.log(`[reconcile] applied overlay ${key} → ${visible}`);
     } catch (error) {
-      // If the scene can be edited only in OBS at the moment, the app doesn't remember the overlay as refused by OBS.
-      // The app tries again once the service can edit the scene.
+      // If the scene can be edited only in OBS for now, the app tries again later to show or hide the overlay. After
+      // any other error, the app tries again only when it has rebuilt the scene.
       const { scene } = inObs.shown(sceneId) ?? {};
       if (!scene || !inObs.isEditedAlone(sceneId, scene)) refused.set(key, visible);
       console.warn(`[reconcile] setOverlay ${key} deferred (won't retry until scene re-applies): ${errorText(error)}`);

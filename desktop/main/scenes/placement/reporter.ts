@@ -108,8 +108,7 @@ export function createPlacementReporter({ enumerate, apiFetch, loadMemory, saveM
       return { ok: true, ran: true };
     },
     /**
-     * Tells the service that the studio no longer runs, so that earlier reports on overlays are no longer true.
-     * Resolves once the service has answered, or can't be reached.
+     * Tells the service that the studio has stopped. Resolves once the service has answered or the request has failed.
      */
     async stop(): Promise<void> {
       isOver = true;

@@ -8,7 +8,7 @@ import { parseRenderOverlayUrl } from '#shared/scene-compile/overlay-urls.ts';
 import { isInternalProbe, type ObsControls } from '../../managed-obs/index.ts';
 
 export interface PlacementSnapshot {
-  /** Which of OBS's scene collections were read. "all" means that OBS has only one. */
+  /** Whether the app has read all scene collections of OBS or only the open scene collection. */
   readonly covers: 'all' | 'current-collection';
   readonly collections: { readonly count: number; readonly current: string };
   /** Whether overlays may be missing, because OBS didn't answer every question or has too many overlays. */

@@ -23,7 +23,7 @@ export interface MusicCapture {
 
 export interface CaptureStatus extends MusicCapture {
   readonly exists: boolean;
-  /** Whether an input of the streamer already has the name that the app wants to use for its music. */
+  /** True if the streamer has made an input in OBS that has the same name as the app's own input for music. */
   readonly conflict?: true;
 }
 
@@ -67,8 +67,8 @@ export const ensureMusicAudioCapture = answering(
         inputSettings,
         sceneItemEnabled: true,
       });
-      // OBS lists the windows of other programs only for an input that already exists. If OBS doesn't list this app's
-      // window, OBS still finds this app by the file name in `inputSettings`.
+      // Selects the window of Vesk.Stream in the new input. If OBS doesn't list that window, OBS still finds
+      // Vesk.Stream by the file name in `inputSettings`.
       await pointAtApp(obs, exeName).catch(() => undefined);
       return done('created');
     }

@@ -9,10 +9,7 @@ interface WindowParts {
   readonly exe: string;
 }
 
-/**
- * Replaces the characters that have a special meaning in OBS's text. OBS writes "#22" for "#", although the character's
- * code is 23.
- */
+/** Replaces "#" and ":" as OBS does in the names of windows. OBS really writes "#22" for "#", not "#23". */
 export const encodeWindowPart = (part: string): string => part.replaceAll('#', '#22').replaceAll(':', '#3A');
 export const decodeWindowPart = (part: string): string => part.replaceAll('#3A', ':').replaceAll('#22', '#');
 

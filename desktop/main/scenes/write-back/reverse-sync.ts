@@ -21,7 +21,10 @@ const LONGEST_PAUSE_MS = 60_000;
 const CALM_MS = 8000;
 
 export interface SyncWorld {
-  /** Reads the scene from OBS. Resolves to false if edits may be missing. Never fails. */
+  /**
+   * Reads the scene from OBS. Resolves to false if the app must read the scene again later, because some edits may be
+   * missing.
+   */
   readonly look: (sceneId: number) => Promise<boolean>;
   readonly write: (sceneId: number) => Promise<void>;
 }

@@ -76,8 +76,7 @@ export function createWriteBack(world: WriteBackWorld) {
       if (inObs.isAway()) return true;
       const { deviceId } = current.camera ?? {};
       if (deviceId !== undefined && isTold) inObs.takeDevice(deviceId).forEach(tell);
-      // While the app was reading OBS, the streamer has changed the scene on a page or chosen another webcam, so the
-      // app reads the scene again.
+      // If the scene has changed while the app was reading it from OBS, the app reads the scene again.
       if (inObs.shown(sceneId) !== shown) return takeInEdits(sceneId, { isTold });
       const now = seenIn(sceneId, shown, current);
       inObs.record(sceneId, now);
@@ -123,8 +122,8 @@ export function createWriteBack(world: WriteBackWorld) {
       inObs.leave();
     } else if (eventType === 'CurrentSceneCollectionChanged') {
       inObs.enter({ isHome: collection === home });
-      // The streamer may have edited scenes just before OBS left the scene collection. The app reads all scenes
-      // immediately, since it would otherwise undo these edits when it next rebuilds a scene.
+      // When OBS reopens the scene collection with the service's scenes, the app reads all these scenes at once.
+      // Otherwise, the streamer's last edits could be lost.
       if (!inObs.isAway()) for (const id of inObs.scenesWith()) noteEdit(id, true);
     } else if (inObs.isAway()) {
       return;
