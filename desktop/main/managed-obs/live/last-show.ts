@@ -81,8 +81,8 @@ export class LastShow {
   }
 
   /**
-   * Makes OBS start with the scene that is active in the service, and not with the scene that OBS showed last. After a
-   * crash of OBS, don't call this function, because viewers expect the scene that they saw last.
+   * Makes OBS start with the scene that is active in the service. Don't call this function after a crash of OBS,
+   * because viewers then expect the scene that they saw last.
    */
   forget(): void {
     this.#isOrdinary = true;
@@ -153,8 +153,8 @@ export class LastShow {
   }
 
   /**
-   * Called before the app writes a new start scene into OBS's file. If the new scene may make OBS crash, stores the old
-   * start scene (`saved`) for the app's next run.
+   * Called before the app changes the scene with which OBS starts. If the new scene may make OBS crash, the app
+   * remembers the old scene (`saved`) for its next run.
    */
   replaceSaved(saved: string | undefined): void {
     if (saved !== this.#program && this.#deadly.isSuspect(this.#program)) this.memory.program ??= saved;
@@ -235,8 +235,8 @@ export class LastShow {
   }
 
   /**
-   * Call this before a started OBS shows its first scene. If OBS has died in studio mode, viewers then see the scene as
-   * before, without what the streamer has only moved in the preview. Never fails.
+   * Called before a restarted OBS shows viewers its first scene. If OBS crashed in studio mode, the function puts the
+   * items of the scene back where viewers saw them. Never fails.
    */
   async showAsSeen(obs: Pick<ObsClient, 'request'>, former: ReadonlyMap<string, string>): Promise<void> {
     const isLeft = !this.#isOrdinary && !this.#isOvertaken && this.putAway.isInStudioMode;
