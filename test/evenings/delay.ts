@@ -1,11 +1,14 @@
-/** Remembers the stream delay that the streamer has set. Calculates how late viewers may and must see each picture. */
+/**
+ * Remembers which stream delay the streamer has set. Returns the shortest and the longest delay with which viewers may
+ * see a picture.
+ */
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import { HANG_MS } from './stage.ts';
 
 /** The longest stream delay that is set on a simulated evening, in ms. */
 const LONGEST_MS = 43_000;
 /**
- * How much later than with the set stream delay viewers may get the program, in ms. It is the longest time between two
+ * How much longer than the set stream delay viewers may have to wait for a picture, in ms: the longest time between two
  * key frames.
  */
 const GROUP_MS = 4000;
@@ -23,19 +26,18 @@ export class Delay {
   /** The stream delay with which viewers get the program now, in ms. Undefined while the delay is changing. */
   #ms: number | undefined = 0;
   #changedAt = 0;
-  /**
-   * Pictures that were recorded after `since` reach viewers with the present stream delay. If a source failed after
-   * `steadyFrom`, the delay may be shorter.
-   */
+  /** Pictures that were recorded before this time may reach viewers without a delay. */
   #since = 0;
+  /** If a source has failed since this time, viewers may see pictures earlier than the stream delay says. */
   #steadyFrom = 0;
-  /**
-   * The stream delay that the app reports, and when the app last made it longer. Only that restores a delay that has
-   * shrunk.
-   */
+  /** The stream delay that the app has reported last, in seconds. */
   #targetSec = 0;
+  /** When the app last made the stream delay longer. Only that restores a delay that has shrunk. */
   #raisedAt = 0;
-  /** Whether the stream delay was left to run out. The rest of the broadcast may then reach viewers without a delay. */
+  /**
+   * Whether the streamer has chosen to play out what the stream delay holds. The rest of the broadcast may then reach
+   * viewers without a delay.
+   */
   #isDrained = false;
   #isUsed = false;
   /**
@@ -105,8 +107,8 @@ export class Delay {
   }
 
   /**
-   * Returns the shortest stream delay with which viewers may see a picture. No source must have failed since
-   * `steadySince`.
+   * Returns the shortest stream delay with which viewers may see a picture, in ms. All sources have been sending
+   * without a break since `steadySince`.
    */
   leastMs(recordedAt: number, steadySince: number): number {
     if (!this.#ms || this.#isDrained || recordedAt <= this.#since + HANG_MS) return 0;

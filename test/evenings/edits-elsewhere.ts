@@ -1,6 +1,6 @@
 /**
- * Lists the events of a simulated evening in which the streamer changes scenes on the phone or on a page of the app,
- * and the troubles of the service.
+ * Lists random events of a simulated evening: the streamer changes scenes on the phone or in the app's window, and the
+ * service has troubles.
  */
 import type { Scene, SceneSource } from '#shared/scene-schema/scene.ts';
 import { writeScene } from '../../dev/service/scenes.ts';
@@ -98,7 +98,7 @@ export function onThePhone({ random, stage, watch, newNumber }: EditsWorld): Eve
         const others = sources.filter((each) => each !== source);
         const isLeft = others.some((each) => tagOf(each) === tagOf(source));
         watch.say('phone', `${id} ${tagOf(source)} there`, isLeft);
-        // Asks how many copies OBS has, because the phone may not know all of them.
+        // Looks up how many copies of the source OBS has, because the phone may not know all of them.
         const copies = Number(watch.wishes.get(`${id} ${tagOf(source)} copies`)?.value);
         if (isLeft || copies > 1) watch.oneIsTakenOutElsewhere(id, tagOf(source));
         return others;
@@ -122,19 +122,21 @@ export function onThePhone({ random, stage, watch, newNumber }: EditsWorld): Eve
 
 export function onThePage({ random, stage, watch }: EditsWorld): Events {
   const { handlers, trouble } = stage;
-  /** Returns an event on the page. It is impossible while OBS opens another collection of scenes. */
+  /**
+   * Returns an event in which the streamer uses the app's window. The event can't happen while OBS is closed or opens
+   * another scene collection.
+   */
   const inStudio = (act: (id: number) => unknown) => () =>
     stage.obs()?.collection ? void act(random.pick(SCENES)) : false;
   return {
     'a toggle on the page': () => {
       const id = random.pick(SCENES);
-      // Leaves out sources that were deleted, because the page no longer shows them.
+      // Leaves out sources that were deleted, because the app's window no longer shows them.
       const isThere = (source: SceneSource) => watch.wishes.get(`${id} ${tagOf(source)} there`)?.value !== false;
       const isMeant = ({ type }: SceneSource) => type === 'browser' || type === 'camera';
       const shown = watch.sceneAt(id).sources.filter((source) => isMeant(source) && isThere(source));
       const source = shown[random.int(0, shown.length - 1)];
-      // Lets the streamer change nothing while the service refuses changes, because the page would take the change
-      // back.
+      // Lets the streamer change nothing while the service refuses changes, because the change would be undone.
       if (!source || trouble.mood === 'refusing' || stage.obs()?.collection === '') return false;
       watch.say('page', `${id} ${tagOf(source)} visible`, !source.visible);
       return void handlers['studio.setOverlay']({ id, sourceId: source.id, visible: !source.visible });

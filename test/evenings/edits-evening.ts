@@ -1,6 +1,6 @@
 /**
- * Simulates a streamer who changes scenes in OBS, on a page and on the phone, while OBS and the service fail. After a
- * quiet minute, the service must have every latest change, and OBS must show the same.
+ * Simulates a streamer who changes scenes in OBS, in the app's window and on the phone, while OBS and the service fail.
+ * After a quiet minute, the service must have all latest changes, and OBS must show them.
  */
 import { isDeepStrictEqual } from 'node:util';
 import { errorText } from '#shared/error-text.ts';

@@ -11,8 +11,8 @@ import { type Device, isInObsAlone, sourcesOf, tagOf, type Value, Wishes } from 
 export const SCENES = [1, 2] as const;
 export const STATUS_EVERY_MS = 5000;
 /**
- * How long it may take until OBS shows a change that was made on a page, in ms. If the service doesn't answer, it takes
- * a second longer.
+ * How long OBS may take to show a change that was made in the app's window, in ms. The app waits up to a second for the
+ * service before it changes OBS.
  */
 const PRESS_MS = 1500;
 /** The longest time until the app has heard from OBS of a change. */
@@ -34,8 +34,8 @@ export class EditsWatch {
   /** For each scene, the source that the streamer last moved up, and the sources that were above it before. */
   readonly #raised = new Map<number, { readonly key: string; readonly past: readonly string[] }>();
   /**
-   * For each scene that has had a group, when its last group disappeared. Infinity while the scene has a group: the app
-   * then doesn't build it again.
+   * When each scene lost its last group. Infinity while the scene has a group, because the app doesn't rebuild such a
+   * scene.
    */
   readonly #grouped = new Map<number, number>();
   /**
@@ -43,12 +43,15 @@ export class EditsWatch {
    * source.
    */
   readonly #unseenGroups = new Set<string>();
-  /** The sources that were added or deleted this evening. They may lie at another height in the scene than before. */
+  /**
+   * The sources that were added or deleted on this simulated evening. Their place in the order of layers may have
+   * changed.
+   */
   readonly #comeAndGone = new Set<string>();
   readonly #takenOutElsewhere = new Set<string>();
   /**
-   * The groups that the streamer has hidden in OBS, each with the time of that. Viewers must never see these groups
-   * again.
+   * The groups that are hidden in OBS, each with the time when the streamer hid the group. Viewers must not see a
+   * hidden group.
    */
   readonly #hiddenGroups = new Map<string, number>();
   /** The sources of which a copy was deleted on another device. Nobody can tell which copies OBS still shows. */
@@ -61,15 +64,18 @@ export class EditsWatch {
    */
   isComplete = true;
   /**
-   * When a deleted scene or another collection of scenes came back as it was. Changes that were made on a page in the
-   * meantime appear only after the service's next status.
+   * When OBS last got back old scenes, for example because the streamer undid a deletion. The app updates these scenes
+   * only after it has read the service's next status.
    */
   broughtBackAt: number | undefined;
   /** When OBS last switched from the app's collection of scenes to another collection. */
   #leftAt = Infinity;
   /** When OBS last had another collection of scenes open than the app's. */
   #awayAt = -Infinity;
-  /** When OBS last wasn't running. The next OBS takes over changes that were made on a page in the meantime. */
+  /**
+   * When OBS last wasn't running. After its start, OBS needs a moment to show the changes that were made in the app's
+   * window.
+   */
   #downAt = -Infinity;
   #isProgramKnown = true;
   /** When OBS last opened a collection of scenes. */
@@ -86,19 +92,20 @@ export class EditsWatch {
     private readonly tell: Tell,
   ) {}
 
-  // These functions remember the streamer's changes.
+  // The following functions remember the changes that the streamer makes.
 
   say(device: Device, key: string, value: Value): void {
     if (device === 'OBS' && this.#doubtful.has(key.slice(0, key.lastIndexOf(' ')))) {
       this.wishes.forget(key);
-      // If another device deletes the source at the same moment, it may miss the copy that was just pasted in OBS.
+      // A copy that the streamer pastes in OBS may get lost if another device deletes the source at the same moment.
       if (!key.endsWith(' there') || value !== true) return;
       this.wishes.say(device, key, value);
       return this.wishes.loseSight(key);
     }
     this.tell(`${device}: ${key} = ${value}`);
     const [id, tag, field] = key.split(' ');
-    // Ignores a change on the phone or the page if the changed copy may just have been deleted in OBS.
+    // Ignores a change from the phone or the app's window if the streamer has just deleted a copy of the source in OBS.
+    // The change may have been meant for this copy.
     const isGone = device !== 'OBS' && field !== 'there' && this.wishes.isSameMoment(`${id} ${tag} fewer`);
     if (isGone) return this.wishes.forget(key);
     if (key === 'program') this.#isProgramKnown = device === 'page' || this.#isHeard(Number(value));
@@ -106,7 +113,8 @@ export class EditsWatch {
     if (key.endsWith(' there') && device !== 'OBS') this.#takenOutElsewhere.add(key.replace(/ there$/, ''));
     // The settings for the webcam's resolution and sound disappear when the webcam is deleted or replaced.
     if (/ tag-cam (there|deviceId)$/.test(key)) this.wishes.forget(RESOLUTION, IS_HEARD);
-    // A webcam that OBS shows only until the next build takes these settings with it.
+    // OBS still shows a webcam that was deleted on another device, until the app rebuilds the scene. The webcam's
+    // settings are then lost.
     if ((key === RESOLUTION || key === IS_HEARD) && !this.#isWebcamKept) return this.wishes.forget(key);
     this.wishes.say(device, key, value);
   }
@@ -138,8 +146,8 @@ export class EditsWatch {
       this.wishes.allow(`${id} ${tag} there`, known > 0);
       this.wishes.allow(`${id} ${tag} copies`, known);
     }
-    // Counts the copies only if OBS must have them all. It may lack hidden sources and sources whose plugin isn't
-    // installed, and the service knows only one webcam.
+    // Whether the copies of the source can be counted. OBS may lack hidden sources and sources whose plugin isn't
+    // installed, and the service stores only one webcam.
     const isCounted = tag !== 'tag-cam' && atService.every((source) => source.visible && !isMissing(source));
     if (!isCounted) this.wishes.forget(`${id} ${tag} copies`);
     if (atService.length < 2) return;
@@ -154,8 +162,8 @@ export class EditsWatch {
 
   oneIsTakenOutElsewhere(id: number, tag: string): void {
     this.forgetOne(id, tag);
-    // Accepts that the source is gone. The phone may have deleted its last copy, because another copy was just deleted
-    // in OBS.
+    // If the streamer has just deleted one copy in OBS and another copy on the phone, no copy of the source may be
+    // left.
     const obs = this.stage.obs();
     const said = this.wishes.get(`${id} ${tag} copies`)?.value;
     const left = obs?.collection === HOME ? withGrouped(obs, id, tag).length : Number(said);
@@ -166,8 +174,7 @@ export class EditsWatch {
   oneIsTakenOut(id: number, tag: string): void {
     this.forgetOne(id, tag);
     this.wishes.say('OBS', `${id} ${tag} fewer`, true);
-    // The last copy in OBS may be a copy that was deleted on another device. Nobody can tell then whether the source
-    // must stay.
+    // If a copy of the source was also deleted on another device, nobody can tell whether any copy is left.
     if (this.#takenOutElsewhere.has(`${id} ${tag}`)) this.wishes.forget(`${id} ${tag} there`);
   }
 
@@ -261,7 +268,8 @@ export class EditsWatch {
 
   opensCollection({ isAway }: { readonly isAway: boolean }): void {
     this.#openedAt = Date.now();
-    // If OBS had the app's collection of scenes open only briefly, the app may not have seen earlier changes yet.
+    // Keeps the earlier time if OBS had the app's scene collection open only briefly, because the app may not have read
+    // the scenes in that time.
     if (isAway && !this.#isJustBack) this.#leftAt = Date.now();
     this.#isProgramKnown = false;
     this.wishes.doubt('program');
@@ -278,7 +286,7 @@ export class EditsWatch {
     this.#diedOn = hasDied ? this.stage.obs()?.program : undefined;
     if (isAway || (hasDied && this.#isJustBack)) this.#loseSight(this.#leftAt);
     if (hasDied) this.#loseSight(Date.now());
-    // If OBS dies at once, the app doesn't hear that a group was hidden.
+    // If OBS crashes right after the streamer has hidden a group, the app doesn't learn that the group is hidden.
     for (const [group, at] of this.#hiddenGroups) {
       if (hasDied && at > Date.now() - HEARD_MS) this.#hiddenGroups.delete(group);
     }
@@ -302,7 +310,7 @@ export class EditsWatch {
 
   // The rest of this class checks whether changes got lost.
 
-  /** Checks that OBS shows every change that was made on a page, whatever happens to the service and to OBS. */
+  /** Checks that OBS shows every change that was made in the app's window, even if OBS or the service has failed. */
   checkPresses(): void {
     const obs = this.stage.obs();
     const { wishes } = this;
@@ -329,7 +337,7 @@ export class EditsWatch {
       // Waits while a source is being added, because OBS shows it only when it is in its place.
       if (obs.isBeingBuilt && obs.program !== obsName(Number(id))) return [];
       const items = withGrouped(obs, Number(id), tag);
-      // OBS's items don't tell which of several copies was shown or hidden.
+      // If the scene contains several copies of a source, nobody can tell which copy was shown or hidden.
       const isAlone = sourcesOf(this.sceneAt(Number(id)), tag).length < 2;
       return isAlone ? items.map(({ isEnabled }) => isEnabled) : [];
     });
@@ -342,7 +350,10 @@ export class EditsWatch {
     if (lost !== undefined) throw new Error(lost);
   }
 
-  /** Checks that OBS and the service have taken over each other's changes, before a page applies the scenes again. */
+  /**
+   * Checks that OBS and the service have the same scenes. Must be called before the app rebuilds the scenes, because a
+   * rebuild would hide differences.
+   */
   checkFollowed(): void {
     const lost = [...this.collections].filter((name) => !this.stage.obs()?.hasCollection(name));
     if (lost.length > 0) throw new Error(`scene collections are lost: ${lost.join()}`);
@@ -356,7 +367,7 @@ export class EditsWatch {
     }
   }
 
-  /** Checks that OBS shows exactly the scenes of the service, after a page has applied them. */
+  /** Checks that OBS shows exactly the scenes of the service after the app has rebuilt them. */
   checkApplied(): void {
     for (const id of this.#ordinary) {
       const [wanted, shown] = [this.#atServiceFromBelow(id), this.#inObsFromBelow(id)];

@@ -154,7 +154,7 @@ export function troubles(random: Random, stage: Stage, streamer: Streamer, watch
     const trouble = () => [stage.isReachable(host), stage.serverOf(host).isStuck].join();
     const before = trouble();
     begin(host);
-    // Accepts a gap for viewers only if the server didn't have the same trouble before.
+    // Accepts that viewers see nothing for a while if the server has a new trouble.
     if (trouble() !== before) watch.excuse(FAILOVER_MS);
   };
   const allIsWell = () => {
@@ -171,7 +171,7 @@ export function troubles(random: Random, stage: Stage, streamer: Streamer, watch
     'the service ends the broadcast': [
       1,
       () => {
-        // The app ends the broadcast only if it had read before that the relay was on.
+        // The app ends the broadcast only if the relay was on in the latest status that the app has read.
         const latest = recordOf(JSON.parse(service.answers.get(RELAY_STATUS) ?? '{}'));
         streamer.mayEnd({ byItself: latest.enabled !== true });
         setRelay(STOPPED_BY_SERVICE);

@@ -10,16 +10,16 @@ import type { Events } from './play-events.ts';
 import { FRAME_MS } from './sources.ts';
 import { HANG_MS, PLATFORMS, RELAYS, type Stage } from './stage.ts';
 
-/**
- * The app must report a platform that gets the broadcast more than `LATE_MS` late, and must not report a platform that
- * gets it less than `IN_TIME_MS` late. In between, the app may keep a report: a line that is still too slow may have
- * skipped a part, and falls behind again.
- */
+/** How late a platform must get the broadcast before the app has to warn the streamer, in ms. */
 const LATE_MS = 12_000;
+/** If a platform gets the broadcast at most this late, in ms, the app must take its warning back. */
 const IN_TIME_MS = 1000;
-/** How long the app may take to report a late platform, even if both of its processes hang in the meantime. */
+/**
+ * How long the app may take to warn the streamer about a late platform, in ms, even if both processes of the app hang
+ * in the meantime.
+ */
 const TOLD_MS = 4000 + 2 * HANG_MS;
-/** For how long a platform must get the broadcast in time before the app takes its report back. */
+/** For how long a platform must get the broadcast in time before the app takes its warning back, in ms. */
 const PROVEN_MS = 11_000;
 
 export function lineEvents(random: Random, { serverOf }: Stage): Events {

@@ -1,6 +1,6 @@
 /**
- * Makes random events happen, with a pause after each. An evening uses only a quarter of all events, so that each of
- * them happens several times. Some faults show only then.
+ * Makes random events happen, with a pause after each. A simulated evening uses only a quarter of all events, because
+ * some faults show only when an event happens several times.
  */
 import type { Random } from '#shared/testing/random.ts';
 
@@ -9,14 +9,14 @@ type Happen = () => unknown;
 /** All events by name. An event with a weight is chosen that many times as often as an event without a weight. */
 export type Events = Readonly<Record<string, Happen | readonly [weight: number, happen: Happen]>>;
 
-/** Writes a line into the evening's story. Returns a function that removes the line. */
+/** Writes a line into the story of a simulated evening. Returns a function that removes the line. */
 export type Tell = (what: string) => () => void;
 
 const SHARE = 1 / 4;
 /** How many impossible events may be drawn in a row. After that, the test lets some time pass without an event. */
 const TRIES = 100;
 
-/** Chooses the events of an evening at random. The events in `always` are chosen in any case. */
+/** Chooses the events of a simulated evening at random. The events in `always` are chosen in any case. */
 export function createEvents(random: Random, tell: Tell, events: Events, always: readonly string[] = []) {
   const drawn = Object.entries(events).flatMap(([name, event]) => {
     const isPlayed = random.chance(SHARE) || always.includes(name);

@@ -16,8 +16,8 @@ const OFF_AIR_MS = 4000 + 2 * HANG_MS;
 /** How long the media process may take to learn of a Stop, in ms. */
 export const HEARD_MS = 2 * HANG_MS;
 /**
- * How long viewers may see the hidden OBS unasked, in ms. That happens if it starts while the phone continues a
- * broadcast of the streamer's OBS: it takes the phone's place, and then the broadcast ends.
+ * How long viewers may see the hidden OBS without a Go Live, in ms. When the hidden OBS starts, viewers may see it in
+ * place of the phone until the app ends the broadcast.
  */
 const TAKEOVER_MS = 4000 + HANG_MS;
 
@@ -38,8 +38,9 @@ export class Streamer {
   delay = new Delay();
   /** Whether the streamer has gone live. `open` means that nobody can tell whether the broadcast continues or ends. */
   goLive: 'ordered' | 'open' | 'none' = 'none';
-  /** When the streamer last pressed Go Live, and when a Go Live last began a new broadcast. */
+  /** When the streamer last pressed Go Live. */
   pressedAt = 0;
+  /** When a Go Live last began a new broadcast. */
   beganAt = 0;
   /**
    * When the app answered the latest Go Live. It asks the service before it answers, and the sources may have left by
@@ -54,19 +55,17 @@ export class Streamer {
   /** Whether the last Go Live has only undone a Stop of the broadcast that OBS had begun. */
   #isObsReleased = false;
   #mayEnd = false;
-  /** Whether OBS may continue on air by itself if the broadcast of the Go Live ends. */
+  /** Whether the streamer's OBS may stay on air after the end of a broadcast that was begun with Go Live. */
   #isObsAskedSince = false;
   #followedAt = 0;
   #offAirBy = 0;
-  /**
-   * Whether the streamer has pressed Stop, and not gone live since. False if a Go Live has ended by itself and OBS has
-   * continued on air.
-   */
+  /** Whether the latest broadcast was stopped. False again after a Go Live. */
   isStopped = false;
   stoppedAt = 0;
   #recordedUntil = 0;
-  /** When OBS was last connected, and when it last sent a picture for a broadcast that it had begun. */
+  /** When the streamer's OBS was last connected. */
   #obsSeenAt = 0;
+  /** When the streamer's OBS last sent a picture. */
   #obsShownAt = 0;
   #endedForEveryoneAt = -Infinity;
   #hasQuit = false;
@@ -102,7 +101,7 @@ export class Streamer {
     return this.goLive !== 'none' || (this.#isObsAsked && origin !== 'the studio') || isTakeover;
   }
 
-  // These functions start and quit the app, and press its buttons.
+  // The following functions start and quit the app, and press its buttons.
 
   openApp(): boolean {
     const { pc, service, studio } = this.stage;
@@ -182,7 +181,7 @@ export class Streamer {
       const { obs, studio } = this.stage;
       const { runsLocalSwitcher, activeStreamPath } = streaming.shadow;
       const isMergedHere = studio.isStreaming || (runsLocalSwitcher && activeStreamPath?.startsWith('/live/') !== true);
-      // OBS continues by itself if a relay merges the sources, or if its picture is on air unchanged.
+      // The streamer's OBS stays on air if this PC doesn't merge its picture with other sources.
       this.#isObsAsked ||= !isMergedHere && this.goLive !== 'none' && obs.isStreaming;
       this.mayEnd({ byItself: !isMergedHere });
       this.#endedForEveryoneAt = steadyNow();
@@ -194,7 +193,7 @@ export class Streamer {
     return this.#inApp(({ ask }) => ask(how === 'on' ? 'irl.start' : 'irl.stop', undefined));
   }
 
-  // These functions change the stream delay.
+  // The following functions change the stream delay.
 
   setDelay(sec: number): boolean {
     return this.#inApp(({ ask }) => {
@@ -210,7 +209,7 @@ export class Streamer {
     });
   }
 
-  /** Until the app hears that the owner has changed, it takes this delay for one of the last owner, and forgets it. */
+  /** Notes the new stream delay. The app may drop the delay if it doesn't know yet that this PC has a new owner. */
   #changeDelay(sec: number): void {
     this.delay.change(this.stage.service.isOwnerUnheard ? undefined : sec);
   }
@@ -225,8 +224,8 @@ export class Streamer {
 
   letStopCutDelay(on: boolean): boolean {
     return this.#inApp(({ ask }) => {
-      // Expects that viewers still see the delayed part after a Stop if the phone has set a stream delay. If the app
-      // reads that delay later, it undoes the streamer's choice.
+      // If a stream delay was set on the phone, viewers still see the delayed part after a Stop. The phone's settings
+      // replace the choice on this PC.
       this.delay.playsOut = !on || this.stage.service.account.isDelayAsked;
       ask('delay.drainOnStop', { on: !on });
     });
@@ -251,7 +250,10 @@ export class Streamer {
     this.delay.playsOut = true;
   }
 
-  /** Sets a stream delay on the phone of the other account. It must affect only broadcasts of that account. */
+  /**
+   * Sets a stream delay on the phone of an account that isn't the owner. The delay must not affect the owner's
+   * broadcast.
+   */
   askForOthersDelay(sec: number): boolean {
     const { accounts, owner } = this.stage.service;
     if (this.#isHandedOver) return false;
@@ -261,7 +263,7 @@ export class Streamer {
     return true;
   }
 
-  // These functions start and end the sources.
+  // The following functions start and end the sources.
 
   startObs(): boolean {
     const { obs } = this.stage;
@@ -273,7 +275,7 @@ export class Streamer {
     return true;
   }
 
-  /** Makes the app's hidden OBS send a picture, whether or not the phone is connected that appears in it. */
+  /** Makes the hidden OBS send its picture, even if no phone is connected. */
   beginStudio(): boolean {
     const { studio } = this.stage;
     if (studio.isStreaming) return false;
@@ -335,7 +337,8 @@ export class Streamer {
     this.#wokeAt = steadyNow();
     const { isStreaming, feed } = this.stage.obs;
     this.stopped();
-    // OBS goes on air by itself if it wasn't connected when the broadcast ended.
+    // If the streamer's OBS wasn't connected when the broadcast ended, it goes on air without a Go Live as soon as it
+    // connects.
     this.#isObsAsked = isStreaming && !feed;
     this.#offAirBy = steadyNow() + OFF_AIR_MS;
   }
@@ -353,7 +356,7 @@ export class Streamer {
     if (!this.stage.service.isOwnerSignedIn && this.goLive === 'none' && isObsNew) this.mayEnd({ byItself: true });
   }
 
-  /** The time from which on pictures belong to the present broadcast. */
+  /** Pictures that reach viewers after this time belong to the present broadcast. */
   get newFrom(): number {
     return Math.max(this.beganAt, this.stoppedAt, this.goLive === 'none' ? this.stage.obs.startedAt : 0);
   }
@@ -374,7 +377,10 @@ export class Streamer {
     return !this.stage.service.isOwnerSignedIn && !this.isBroadcastDue;
   }
 
-  /** Stops the broadcast for another account that waits for its end. The broadcast may be over already. */
+  /**
+   * Stops the broadcast, because another account has signed in and waits for this PC. The broadcast may be over
+   * already.
+   */
   endForOthers(): void {
     if (!this.isAsked) return;
     this.#inAnyApp(({ ask }) => {
@@ -425,16 +431,17 @@ export class Streamer {
   /** Notes a reason for which the app may end the broadcast. The app may learn of it late or never. */
   mayEnd({ byItself = false, isCardOver = false } = {}): void {
     this.#mayEnd = true;
-    // The card ends only the broadcast of the Go Live. OBS may continue on air by itself.
+    // After the card has been shown for its full time, the app ends the broadcast that was begun with Go Live. The
+    // streamer's OBS may stay on air.
     const isObsLeft = isCardOver && this.goLive !== 'none' && this.stage.obs.isStreaming;
-    // OBS may go on air by itself after a broadcast that has ended without a Stop.
+    // After a broadcast that has ended without a Stop, the streamer's OBS may go on air without a Go Live.
     this.#isObsAskedSince = byItself && (this.#isObsAsked || isObsLeft);
     if (this.goLive === 'ordered') this.goLive = 'open';
   }
 
   /**
-   * Whether the app may end the broadcast now. It learns of an "End for everyone" a little late, perhaps after another
-   * Go Live.
+   * Whether the app may end the broadcast now. The app may carry out an "End for everyone" from another device a little
+   * late.
    */
   get isEndExpected(): boolean {
     return this.#mayEnd || steadyNow() - this.#endedForEveryoneAt < HANG_MS;
@@ -461,9 +468,8 @@ export class Streamer {
     const isOwnerSure = !this.#isHandedOver && !this.stage.service.isOwnerUnheard;
     if (!isOwnerSure || feeds.some(({ hasPicture }) => !hasPicture)) this.delay.wait();
     const isDelayKept = !this.app || this.delay.look(this.stage.service.account.delayReadAt, delayTargetSec);
-    // The broadcast of OBS is over if OBS has been away for too long, or has sent no picture for as long as viewers see
-    // the card. It's over as soon as OBS stops if nobody sees it, or if viewers still see the end of the broadcast before
-    // it. Then another account may take over.
+    // Another account may take over when the streamer's OBS has been gone or without a picture for too long. It may
+    // also take over when OBS has stopped and viewers see at most delayed pictures.
     if (obs.feed || !this.#isObsAsked) this.#obsSeenAt = steadyNow();
     if (obs.feed?.hasPicture || !this.#isObsAsked || this.goLive !== 'none') this.#obsShownAt = steadyNow();
     const isSeen = !delayDraining && [...this.stage.pc.ffmpegs].some(({ isPull }) => !isPull);
@@ -475,7 +481,8 @@ export class Streamer {
     const isFollowed = this.#isObsReleased || this.app?.streaming.shadow.isGoLiveOrdered !== false;
     if (isFollowed || this.goLive === 'none') this.#followedAt = steadyNow();
     else if (this.#mayEnd && steadyNow() - this.#followedAt > 2 * HANG_MS) {
-      // OBS continues on air by itself, with the present delay.
+      // If the streamer's OBS is still connected, it stays on air without a Go Live, and keeps the present stream
+      // delay.
       if (this.#isObsAskedSince && obs.feed) this.#goLiveEnds();
       else this.stopped();
       this.#isObsAsked = this.#isObsAskedSince;
@@ -489,7 +496,7 @@ export class Streamer {
       this.goLive = 'none';
       this.#isObsAsked = this.#isObsAskedSince = this.#isObsReleased = true;
     }
-    // A broadcast that OBS has begun can continue without OBS. After its end, only OBS can begin another.
+    // After the end of a broadcast, the streamer's OBS can go on air without a Go Live only if it is still streaming.
     const isOver = ['donePublish', 'mode-flip-1b-idle', 'studio-ended'].includes(status.meta.reason);
     if (!isOver) return;
     if (this.#isObsAsked) this.#goOffAir();
