@@ -7,7 +7,7 @@ import { filledText, finiteNumber } from './outside-data.ts';
 export interface PreviewGrant {
   readonly sessionId: number;
   readonly userId: number;
-  /** The time at which the secret address stops working, in milliseconds since 1970. */
+  /** The time at which the address of the live preview stops working, in milliseconds since 1970. */
   readonly expiresAt: number;
 }
 

@@ -42,8 +42,8 @@ export interface OverlayTheme {
 }
 
 /**
- * The default colours and fonts. The text has no background, and is neither pure white nor pure black, so that viewers
- * can read it on any picture.
+ * The default colours and fonts. The text has no background, so its colour is neither pure white nor pure black.
+ * Viewers can then read the text on any picture.
  */
 export const DEFAULT_TOKENS: OverlayTokens = {
   bg: 'transparent',

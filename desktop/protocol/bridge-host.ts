@@ -1,6 +1,6 @@
 /**
- * The functions with which the app's script in a page reaches the main process and the page. They accept only plain
- * data.
+ * The app runs a script of its own in each web page. With these functions, the script sends requests to the app,
+ * listens to the app's events, and creates variables for the page.
  */
 export interface BridgeHost {
   readonly launchArgs: readonly string[];

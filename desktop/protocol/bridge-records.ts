@@ -73,9 +73,7 @@ export interface ManagedNotice {
   readonly ts: number;
 }
 
-/**
- * The address and password with which other programs on this PC, such as a Stream Deck's, can control the studio's OBS.
- */
+/** The address and password with which other apps on this PC can control the studio's OBS. */
 export interface ExternalControl {
   readonly host: string;
   readonly port: number;
@@ -386,9 +384,9 @@ export type ChatlogRun =
  * picture to watch.
  */
 export interface VisionStatus {
-  /** The game to watch, or an empty text for no game. */
+  /** The short name of the game whose events the page must recognise. Empty if there is no such game. */
   readonly slug: string;
-  /** Whether the page must stop watching the game. */
+  /** Whether the page must stop looking for events in the game's picture. */
   readonly standDown: boolean;
   /** The id of the signed-in account. Empty until the id is known. */
   readonly userId: string;

@@ -1,6 +1,6 @@
 /**
- * Creates the rows of a table that lists all requests and events of pages. From each row, TypeScript derives the types
- * for the pages and for the main process.
+ * Helps to write the table of all requests that pages send to the app, and of all events that the app sends to pages.
+ * TypeScript derives the types for both sides from the table.
  */
 
 /**

@@ -237,12 +237,18 @@ export const REQUESTS = {
   'gameState.status': nothing<GameStateStatus | Refusal | null>(),
 };
 
-/** The requests that the app answers although the pages' object `zorv` has no function for them. */
+/**
+ * Pages usually send a request to the app by calling a function of their object `zorv`. The requests in this list have
+ * no such function.
+ */
 export const MEMBERLESS_REQUESTS = {
   'gameState.arm': text<[game: string], { ok: boolean; reason?: string }>(),
 };
 
-/** The functions of the pages' object `zorv` that are named differently from the request that they send. */
+/**
+ * Pages call the app through the functions of their object `zorv`. The functions in this list have other names than the
+ * requests that they send.
+ */
 export const RENAMED_MEMBERS = {
   'app.version': 'appVersion',
   'shell.openExternal': 'openExternal',

@@ -160,7 +160,7 @@ export interface PresencePollerStatus {
   readonly polls: number;
   readonly failures: number;
   /**
-   * How many times the app skipped reading the list of programs, because the last request for it had not been answered.
+   * How many times the app skipped its check of the processes on this PC, because the previous check had not finished.
    */
   readonly skipped: number;
   readonly bytes: number;
@@ -188,7 +188,7 @@ export interface VisionWindowStatus {
 export type VisionState = 'verified' | 'unverified' | 'degraded' | 'stale_pack' | 'unsupported' | 'vision_window_gone';
 
 export interface VisionView {
-  /** The game whose picture is being watched, or an empty text for no game. */
+  /** The short name of the game whose picture the app analyses. Empty if there is no such game. */
   readonly slug: string;
   readonly window: VisionWindowStatus | null;
   readonly lastReadingAtMs: number;

@@ -13,7 +13,7 @@ export interface MediaCapabilities {
 
 /** One music player in the list from which the streamer picks. */
 export interface LocalMediaSessionRow {
-  /** The id under which Windows knows the player's program. */
+  /** The id by which Windows knows this music player. */
   readonly id: string;
   readonly appName: string;
   readonly status: MediaStatus;

@@ -5,7 +5,7 @@
 import { PATTERN_BYTES } from './scanner.ts';
 
 const LENGTH = PATTERN_BYTES / 2;
-/** A search pattern with this many letters is long enough, because only few lines match it. */
+/** A search pattern needs at least this many letters. A shorter pattern would match too many lines. */
 const ENOUGH = 4;
 /** The letter İ. It is the only capital letter that becomes two characters in lower case: an i and a dot. */
 const DOTTED_I = '\u0130';
@@ -13,7 +13,7 @@ const DOT = '\u0307';
 
 interface Letter {
   readonly bytes: readonly number[];
-  /** Bit masks for the letter's bytes. They hide the bits in which the capital letter differs. */
+  /** Bit masks for the bytes of one letter. They hide the bits that differ between the letter and its capital. */
   readonly masks: readonly number[];
   /**
    * Other forms of the letter, such as its capital, that are written with more or fewer bytes. The pattern for the

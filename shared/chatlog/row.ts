@@ -1,6 +1,6 @@
 /**
- * Defines how a chat message is stored: as one line of JSON in the file of its month. Another program of the service
- * writes the same lines.
+ * Defines how a chat message is stored: as one line of JSON in the file of its month. Other software of the service
+ * stores chat messages in the same format.
  */
 import { asText, finiteNumber, idText, isDeeperThan, isRecord, listOf, parseJson, recordOf } from '../outside-data.ts';
 

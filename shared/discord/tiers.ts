@@ -6,8 +6,8 @@ import { asText, isRecord } from '../outside-data.ts';
 import { decimalNumber } from './decimal-number.ts';
 
 /**
- * The points that each kind of subscription gives. YouTube isn't listed, because each channel names its own levels
- * there. The points for a YouTube membership depend on the level's position in the channel's list.
+ * How many points each kind of subscription gives towards a viewer's rank on Discord. YouTube has no entries, because
+ * each channel names its own membership levels.
  */
 export const TIER_ORDINAL: Readonly<Record<string, Readonly<Record<string, number>>>> = Object.freeze({
   twitch: Object.freeze({ prime: 1, 1000: 1, 2000: 2, 3000: 3 }),
@@ -37,7 +37,10 @@ export const RUNG_NAMES = Object.freeze(['Supporter', 'Supporter II', 'Supporter
 export const CUMULATIVE_MODES = Object.freeze(['highest', 'stacked'] as const);
 export const CUMULATIVE_MODE_DEFAULT = 'highest';
 
-/** Returns the points for a YouTube membership. The lowest level is 1, and an unreadable level counts as 1. */
+/**
+ * Returns how many points a YouTube membership gives towards a viewer's rank on Discord. A level that can't be read
+ * gives 1 point.
+ */
 export function youtubeOrdinal(level: unknown): number {
   return Math.min(MAX_PLATFORM_ORDINAL, Math.max(1, wholeNumber(level)));
 }

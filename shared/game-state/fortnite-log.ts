@@ -28,10 +28,7 @@ export const IGNORED_LINE_RE = /\bLogConsole(?:Response|Manager)\b/i;
  * name.
  */
 const HEAD = '^(?:\\[[^\\]]*\\])*';
-/**
- * Matches only lines that could tell something about a match. With this single test, the app can skip most lines of the
- * log.
- */
+/** Finds the lines of Fortnite's log that may be about a round of the game. The app skips all other lines. */
 const HAS_CATEGORY = new RegExp(
   `${HEAD}(?:Log(?:CsvProfiler|HealthSnapshot|GlobalStatus|Net|FortLoadingScreen|SpectateAfterDeath[A-Z]*)|MatchmakingLog):`,
   'i',

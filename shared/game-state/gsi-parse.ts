@@ -70,8 +70,8 @@ export function parseGsi(payload: unknown): GameStateReport | null {
 }
 
 /**
- * Returns the event that tells the service about a break in the match. Before a match, the event is left out unless the
- * game tells how many seconds are left.
+ * Returns the event that tells the service about a break in the game. The break before a match is reported only if the
+ * game tells how long the break will last.
  */
 function openWindow(windowClass: AdWindowClass, countdowns: unknown): Pick<GameStateReport, 'event' | 'window'> {
   if (windowClass !== 'pre_match') return { event: 'window_open', window: { class: windowClass } };
@@ -87,8 +87,8 @@ function openWindow(windowClass: AdWindowClass, countdowns: unknown): Pick<GameS
 function numberOf(value: unknown): number {
   let only = value;
   while (Array.isArray(only) && only.length === 1) only = only[0];
-  // JavaScript would read the list [true] as the text "true", and the list [1, 2] as the text "1,2". Neither of them is
-  // a number.
+  // A list with several items counts as 0. A list that holds only `true` also counts as 0, although `true` alone counts
+  // as 1.
   if (typeof only === 'object' || (typeof only === 'boolean' && only !== value)) return 0;
   return Number(only ?? 0) || 0;
 }

@@ -1,4 +1,7 @@
-/** Reads from League of Legends how a match stands. The game names each new phase with a single word. */
+/**
+ * Translates the phases that League of Legends reports into the app's own states: for example, "InProgress" into
+ * "in_match".
+ */
 import type { AdGameState, AdWindowClass, GameStateReport } from './report.ts';
 
 export interface LcuPhase {

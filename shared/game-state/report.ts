@@ -1,6 +1,6 @@
 /**
- * Defines the report that tells the service which game the streamer plays and how the match stands. A report may use
- * words that the service doesn't know. `normalizeReport` replaces them when the report is read.
+ * Defines the report that tells the service which game the streamer plays, and whether a match is running.
+ * `normalizeReport` checks a report and replaces unknown words in it.
  */
 import { finiteNumber, isRecord, joinedText, recordOf } from '../outside-data.ts';
 
@@ -59,7 +59,10 @@ export interface ShadowCounts {
 export interface GameStateReport {
   readonly v: 1;
   readonly game: string;
-  /** How the match stands: a word of the list `STATES`, or a word of the game that the list doesn't have. */
+  /**
+   * What happens in the game, for example "menu" or "in_match". The game's own word is used if the list `STATES` has no
+   * word for it.
+   */
   readonly state: string;
   readonly confidence: number;
   readonly source: AdDetectorSource;
@@ -78,7 +81,7 @@ export interface GameStateReport {
   readonly playlist?: string;
 }
 
-/** A report that was checked. It only contains words from the lists above and numbers within their limits. */
+/** A report about a game after the check by `normalizeReport`. All numbers are within their limits. */
 export interface GameStateData {
   readonly v: number;
   readonly game: string;

@@ -15,7 +15,10 @@ export interface FlvTag {
 export interface VideoClass {
   /** The name of the codec: "avc" for H.264, otherwise "id" and the number of the codec. */
   readonly codec: string;
-  /** Whether the data is marked as a key frame. The header of H.264 video has this mark, too. */
+  /**
+   * Whether the data is marked as a key frame. H.264 headers are also marked as key frames, although they contain no
+   * picture.
+   */
   readonly keyframe: boolean;
   readonly sequenceHeader: boolean;
 }
@@ -62,8 +65,8 @@ export function classifyAudio(payload: Uint8Array): AudioClass {
 }
 
 /**
- * Returns the latest header for the sound after this message, which may itself be a new header. Returns undefined if
- * the codec has no header, as with MP3.
+ * Returns the header for the sound that follows `payload`. If `payload` is itself a header, it replaces `header`.
+ * Returns undefined for codecs without headers, such as MP3.
  */
 export function audioHeaderAfter(header: Uint8Array | undefined, payload: Uint8Array): Uint8Array | undefined {
   const { codec, sequenceHeader } = classifyAudio(payload);

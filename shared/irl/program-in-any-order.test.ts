@@ -226,7 +226,7 @@ function createScenario(seed: number) {
     }
   }
 
-  /** When viewers last saw a source, or the card that fills the time until a stream delay is reached. */
+  /** The last time at which viewers saw a source. The card of a stream delay counts as a source. */
   let missingSince = now;
 
   /** Simulates that the app stands still and then gets at once everything that was sent in the meantime. */

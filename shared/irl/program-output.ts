@@ -18,7 +18,10 @@ export interface SequenceHeaders {
  */
 const NO_PICTURE_BYTES = 32;
 
-/** The largest difference between the timestamps of a source's sound and its picture, in milliseconds. */
+/**
+ * How far the timestamps of a source may jump back, in milliseconds. A larger jump means that the source has reset its
+ * clock.
+ */
 const MAX_LAG_MS = 3000;
 /**
  * The largest normal step between two timestamps of a source, in milliseconds. A larger step means that the source has

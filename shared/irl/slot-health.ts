@@ -42,16 +42,16 @@ export class SlotHealth {
   }
 
   /**
-   * Notes that a picture has come that can go on air. `record` notes signs of life, which may also come from another
-   * stream of the same source.
+   * Notes that the source has sent a picture. Pictures before the first key frame don't count, because they can't be
+   * shown.
    */
   recordPicture(now: number, isKeyframe: boolean): void {
     if (isKeyframe || this.#pictureAt !== undefined) this.#pictureAt = now;
   }
 
   /**
-   * The latest measurement, but with the time of the latest picture. The source's sound doesn't count, because a source
-   * without a picture can't be on air.
+   * The latest measurement of the source, with the time of its latest picture. Newer sound doesn't count, because a
+   * source without a picture can't be on air.
    */
   get pictureSample(): HealthSample | undefined {
     if (!this.sample || this.#pictureAt === undefined) return undefined;

@@ -121,7 +121,7 @@ export class SourcePolicy {
     Object.assign(this.#stateOf(slot), { stableLive: false, healthySince: undefined, unhealthySince: undefined });
   }
 
-  /** Tells whether the source counted as live when `evaluate` was last called. */
+  /** Tells whether the source worked when `evaluate` last checked it. */
   isLive(slot: string | undefined): boolean {
     return slot !== undefined && this.#slots.get(slot)?.stableLive === true;
   }

@@ -150,8 +150,8 @@ export class SourceSwitcher {
   }
 
   /**
-   * Replaces the card. If the old card is on air in the right size, viewers see the new card only the next time that a
-   * card is needed.
+   * Replaces the card. If viewers see the old card at the moment, it stays on air, unless its size differs from the
+   * program's size.
    */
   setFallbackTags(tags: readonly FlvTag[]): void {
     const isMissed = this.active === FALLBACK && !this.#cardFits();

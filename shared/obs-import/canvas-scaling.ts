@@ -15,8 +15,8 @@ export interface Rect extends Size {
 }
 
 /**
- * Converts a rectangle on an OBS canvas to the size in which the service stores scenes. If the canvas has no width or
- * height, that side isn't changed.
+ * Converts a position and size on an OBS canvas to the picture size in which the service stores scenes. If the canvas
+ * has no width or height, that side isn't changed.
  */
 export function scaleIn(rect: Rect, canvas: Size): Rect {
   return scale(
@@ -26,7 +26,7 @@ export function scaleIn(rect: Rect, canvas: Size): Rect {
   );
 }
 
-/** Converts a rectangle of a stored scene to the size of an OBS canvas. */
+/** Converts a position and size from a stored scene to the pixels of an OBS canvas. */
 export function scaleOut(rect: Rect, canvas: Size): Rect {
   return scale(
     rect,

@@ -6,8 +6,8 @@ import type { SceneSource } from '../scene-schema/scene.ts';
 
 export interface ImportOptions {
   /**
-   * The beginning of all addresses at which the service stores images. A page with such an address is imported as an
-   * image.
+   * The address at which the service stores images. A browser source whose address begins with `assetsUrl` is imported
+   * as an image.
    */
   readonly assetsUrl?: string | undefined;
 }

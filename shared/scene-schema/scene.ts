@@ -45,7 +45,9 @@ export interface Scene {
   readonly liveManaged?: true;
   /** The canvases of this scene. A source that names one of them is shown only on that canvas. */
   readonly canvases?: readonly SceneCanvas[];
-  /** The sources from OBS that fit no type of the service. They are stored exactly as OBS described them. */
+  /**
+   * The OBS sources for which the service has no matching source type. They are stored exactly as OBS described them.
+   */
   readonly obsRaw?: readonly unknown[];
 }
 

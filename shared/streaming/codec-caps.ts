@@ -43,10 +43,7 @@ export interface CanvasEncode {
   readonly canvasId: string;
   readonly destinationIds: readonly (string | number)[];
   readonly codecs: readonly string[];
-  /**
-   * Whether one encoded picture can't serve all of these destinations, because their settings name different codecs or
-   * a codec that a platform refuses. The streamer then has to choose another codec.
-   */
+  /** Whether the streamer has to choose another codec, because the chosen codecs don't work for all destinations. */
   readonly conflict: boolean;
   readonly encode: EncodeSetting | null;
   readonly unsupported: readonly UnsupportedDecl[];

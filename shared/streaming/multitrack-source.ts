@@ -1,6 +1,6 @@
 /**
- * Lets the studio's OBS send its program with all audio tracks to a network address that never leaves this PC. OBS does
- * this in place of a recording. Each destination's ffmpeg reads from there and picks its track.
+ * Makes the studio's OBS send the program with all its audio tracks to an address on this PC. There, the ffmpeg of each
+ * destination reads the program and picks one audio track.
  */
 import { isCount } from '../outside-data.ts';
 

@@ -29,9 +29,9 @@ interface Shape extends Size {
 export interface Rendition extends Shape {
   /** The name of this copy of the program, such as "1280x720-hevc". The name is part of the copy's local address. */
   readonly key: string;
-  /** The bitrate in kbit/s. Null only for the program itself, if its destinations ask for no bitrate. */
+  /** The bitrate in kbit/s. Null if the destinations get the program itself and have asked for no bitrate. */
   readonly bitrateKbps: number | null;
-  /** Set if no destination has asked for a bitrate. This copy of the program then gets the usual bitrate. */
+  /** Set if the app has chosen the bitrate, because no destination has asked for a bitrate. */
   readonly bitrateDefaulted?: true;
   readonly isMaster: boolean;
   readonly destinationIds: readonly (string | number)[];

@@ -96,7 +96,7 @@ function verdictOn(row: Readonly<Record<string, unknown>>, canvas: Size): Resolu
   if (activeHeight <= capHeight) return { ...judged, verdict: 'ok' };
 
   const output = parseResolution(row.resolution);
-  // No copy can be larger than the program. A destination that asks for a larger size gets the full picture instead.
+  // The app can make the program smaller for a destination, but never larger.
   const isDownscale = output && output.width <= canvas.width && output.height <= canvas.height;
   if (isDownscale && shortEdge(output) <= capHeight) return { ...judged, verdict: 'ok-rendition' };
   return {

@@ -25,8 +25,8 @@ export interface ChunkFiles {
    */
   allocate(): Uint8Array;
   /**
-   * Writes a few seconds of the program to a file. `chunk` must begin at the start of a block from `allocate`. Throws
-   * if the drive can't take the data.
+   * Writes a few seconds of the program to a file. `chunk` must begin at the start of the memory that `allocate` has
+   * returned. Throws if the drive is too slow.
    */
   write(file: string, chunk: Uint8Array): void;
   /** Begins to read a file in the background, because viewers will need its few seconds of the program in a moment. */

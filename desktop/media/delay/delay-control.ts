@@ -155,8 +155,7 @@ export class StreamDelay implements DelayControl {
     if (this.#forward?.attach(publishId)) {
       console.log(`[streaming] 1b delay stage armed: ${this.#forward.url} (passthrough until a delay is set)`);
     }
-    // A Stop may still be waiting until viewers have seen the rest of the previous program. Viewers won't see that rest
-    // any more, because the new program replaces it, so the Stop takes effect now.
+    // A stopped program may still be playing out. The new program replaces it, so the Stop is complete now.
     if (this.#stopAt !== undefined) this.#completeStop();
   }
 
@@ -377,7 +376,7 @@ export class StreamDelay implements DelayControl {
     const seconds = Math.round((Date.now() - (this.#stopAt ?? 0)) / 1000);
     this.#stopAt = undefined;
     console.log(`[streaming] delay drain complete after ${seconds}s — completing the stop`);
-    // Withholds the program from viewers until the stream to the last destination has ended.
+    // Withholds the program from viewers until the streams to all destinations have ended.
     this.#host?.holdBack(true);
     this.engine.broadcast.stopFanOutOnly();
     this.engine.endProgramReaders();

@@ -58,13 +58,13 @@ function createScenario(seed: number) {
   };
 
   /**
-   * What the streamer has asked for since the last Stop. `goLiveOnAir` becomes true with a Go Live. If the streamer
-   * withdraws the Go Live, `goLiveOnAir` stays true until the program ends.
+   * What the streamer has asked for since the last Stop. If the streamer cancels Go Live, `goLive` becomes false at
+   * once, and `goLiveOnAir` becomes false when the program ends.
    */
   const asked = { goLive: false, goLiveOnAir: false, streamerObs: false };
   /**
-   * Whether OBS has begun a broadcast since the last Stop. Only such a broadcast has to stay on air when a Go Live is
-   * withdrawn.
+   * Whether the streamer's OBS has begun to stream since the last Stop. If so, OBS stays on air when the streamer
+   * cancels Go Live.
    */
   let hasObsBegun = false;
   const stopped = () => {

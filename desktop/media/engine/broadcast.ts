@@ -55,8 +55,8 @@ export class Broadcast {
   readonly #limit = new GoLiveLimit({
     graceSec: () => this.world.graceSec(),
     isWaiting: () => this.permit.isGoLiveOrdered && !this.fanOut.isSending,
-    // A Go Live without any source ends after some time, but only if this PC merges the sources without the studio. The
-    // studio ends its broadcasts by itself, and this PC doesn't know which sources the relay has.
+    // Tells whether the app goes on waiting for a picture after Go Live. If this PC merges the sources without the
+    // studio ("2b"), the app waits only while a source is connected.
     isPictureDue: () => this.#isAnySource || this.world.mode() !== '2b',
     onOver: () => this.#endGoLive(),
   });
@@ -70,8 +70,8 @@ export class Broadcast {
    */
   #isStopRequested = false;
   /**
-   * Whether the streamer has started OBS while delayed viewers still saw the end of the previous broadcast. OBS goes on
-   * air when viewers have seen that end.
+   * Whether the streamer has started a new stream in OBS while the previous broadcast was still playing out. The new
+   * stream goes on air when the previous broadcast has ended.
    */
   #isObsNext = false;
   #hasEndedAsleep = false;
@@ -80,8 +80,8 @@ export class Broadcast {
    */
   #relayAfterwards: CloudRelayConfig | undefined;
   /**
-   * Whether the next program may go on air although it shows only the Connection Lost card. True after a crash during a
-   * broadcast.
+   * Whether the program may go on air although it shows only the Connection Lost card. True when the app continues a
+   * broadcast after a crash.
    */
   #isCardDue = false;
 
@@ -123,8 +123,8 @@ export class Broadcast {
   }
 
   /**
-   * Whether the streamer has started to stream in OBS, but nobody sees OBS. The program then shows the phone, and the
-   * phone goes on air only after a Go Live.
+   * Whether the streamer's OBS streams but isn't on air, because the program shows the phone. The phone goes on air
+   * only after the streamer has pressed Go Live.
    */
   get isObsBehindPhone(): boolean {
     const { isObsSending, streamerObs, isGiven } = this.permit;
@@ -283,14 +283,13 @@ export class Broadcast {
   }
 
   /**
-   * Handles the order to go live, or the withdrawal of this order. After a Go Live, the program goes on air as soon as
-   * it shows the studio, the phone or OBS.
+   * Called when the streamer presses Go Live or cancels Go Live. After Go Live, the program goes on air as soon as it
+   * shows the studio, the phone or the streamer's OBS.
    */
   orderGoLive(isOrdered: boolean): void {
     const isNew = isOrdered !== this.permit.isGoLiveOrdered;
     if (isNew) console.log(`[streaming] broadcast intent = ${isOrdered}`);
-    // A Go Live is meant for every source or only for OBS. If the streamer presses Go Live twice, the second press must
-    // not turn a Go Live for every source into a Go Live only for OBS.
+    // If the streamer presses Go Live twice, the second press must not limit Go Live to the streamer's OBS.
     const isRepeated = this.permit.isGoLiveForAll && !this.world.parts.delay.isDraining;
     this.permit.orderGoLive(isOrdered, this.isGoLiveForObs && !isRepeated);
     if (isOrdered) {
@@ -311,10 +310,9 @@ export class Broadcast {
     const source = this.shownSource;
     const path = this.programPath;
     if (this.fanOut.isSending) {
-      // After the withdrawal of a Go Live, the streamer's OBS stays on air if the streamer has not stopped it.
+      // The streamer's OBS can stay on air without Go Live, because the streamer has started the stream in OBS.
       if (this.permit.covers(source)) this.#showOnAir(source);
-      // If the streamer has withdrawn the Go Live, the app takes the program off air, because a source such as the
-      // phone may be on air only after a Go Live.
+      // Without Go Live, the phone and the studio must not stay on air.
       else if (!isOrdered && isRealSource(source) && !this.world.parts.delay.isDraining) this.#endUnasked();
     } else if (isOrdered && this.permit.covers(source)) {
       console.log(`[streaming] broadcast intent set + source committed (${source}) — releasing held fan-out → ${path}`);
@@ -329,13 +327,10 @@ export class Broadcast {
     this.world.emitStatus({ reason: 'progress' });
   }
 
-  /**
-   * Whether a Go Live puts the streamer's OBS on air, because OBS was on air before. The main process then starts no
-   * studio.
-   */
+  /** Whether Go Live is meant for the streamer's OBS and not for the studio. The app then doesn't start the studio. */
   get isGoLiveForObs(): boolean {
     const { permit, world } = this;
-    if (permit.isObsHeld) return true; // The app keeps OBS off air, and has told the streamer to press Go Live for OBS.
+    if (permit.isObsHeld) return true; // The app has told the streamer that OBS goes on air only after Go Live.
     const isStopWaiting = world.parts.delay.isDraining && permit.isObsSending && this.#isObsShown;
     return world.mode() !== 'studio' && (permit.isGoLiveForObs || isStopWaiting);
   }
@@ -356,7 +351,7 @@ export class Broadcast {
     );
     const isLeftToObs = this.permit.broadcastBegan({
       isObsAlone: source === 'B' && !isPhoneThere,
-      // If the studio runs, viewers see OBS only until the studio has a picture.
+      // If the studio runs, viewers see the streamer's OBS only until the studio sends a picture.
       isStandIn: source === 'B' && this.world.mode() === 'studio',
     });
     if (isLeftToObs) this.world.emitStatus({ reason: 'obs-released' });
@@ -418,8 +413,8 @@ export class Broadcast {
   }
 
   /**
-   * Called when the studio has ended. If nothing is on air, also stops the switcher, because the switcher would go on
-   * to accept only pictures of the studio's size.
+   * Called when the studio has ended. The switcher accepts only pictures of the studio's size, so the app also stops
+   * the switcher if nothing is on air.
    */
   studioEnded(): void {
     const { switcher } = this.world.parts;
@@ -472,8 +467,8 @@ export class Broadcast {
   forceEnd(): void {
     const { parts, mode } = this.world;
     const { streamerObs, isObsSending, isGoLiveOrdered } = this.permit;
-    // Right after a restart of the media process, OBS may not have connected again yet. "End for everyone" then also
-    // ends the broadcast that OBS is about to continue.
+    // After a crash of the app, the streamer's OBS may not have connected again yet. This function must also end the
+    // broadcast that OBS is about to continue.
     const isObsAwaited = !isObsSending && (streamerObs === 'publishing' || isGoLiveOrdered);
     const isObsDue = mode() !== null && !this.#program && isObsAwaited;
     const isUntold = parts.switcher.active ? mode() !== 'studio' : isObsDue;
@@ -515,7 +510,8 @@ export class Broadcast {
   }
 
   /**
-   * Ends the studio's broadcast. An OBS that is on air without the switcher goes on, unless `reason` is "force_end".
+   * Ends the studio's broadcast. If the streamer's OBS is on air without the switcher, OBS stays on air, unless
+   * `reason` is "force_end".
    */
   endStudioBroadcast(reason: string): void {
     if (reason !== 'force_end' && this.#program?.isSwitched === false) return;

@@ -25,7 +25,10 @@ export class GoLiveLimit {
     this.#wait(FIRST_PICTURE_MS);
   }
 
-  /** Called when a broadcast has lost its sources. The Go Live ends if no source comes back in time. */
+  /**
+   * Called when a broadcast has lost its sources. If no source comes back in time, the streamer has to press Go Live
+   * again.
+   */
   expectReturn(): void {
     this.#wait(this.world.graceSec() * 1000);
   }

@@ -17,7 +17,10 @@ export type OpenedIngest =
   | { ok: true; server: RtmpServer; isFlvServed: boolean }
   | { ok: false; code?: string; message: string; lastError: string };
 
-/** Opens the ports. `flvOrigin` is the web origin whose pages may play the previews; "*" allows every page. */
+/**
+ * Opens the network ports for incoming streams and for the previews. `flvOrigin` is the web origin whose pages may play
+ * the previews; "*" allows every page.
+ */
 export async function openIngest(config: ListenerConfig, flvOrigin: string): Promise<OpenedIngest> {
   const { rtmpListenHost: host, rtmpListenPort: port, flvPort } = config;
   // Checks the port only on the address `host`. If the app listened on all addresses of the PC, Windows' firewall would

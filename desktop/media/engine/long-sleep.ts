@@ -25,7 +25,10 @@ export class LongSleep {
     if (performance.now() - this.#startedAt < stallMs) this.#judge(stallMs, agoMs);
   }
 
-  /** Whether a long sleep of the PC has only just ended. Orders and streams from before the sleep may still arrive. */
+  /**
+   * Whether the PC has only just woken up from a long sleep. A Go Live or a stream from before the sleep may still
+   * arrive.
+   */
   get isJustOver(): boolean {
     return performance.now() - this.#wokeAt < JUST_AWAKE_MS;
   }

@@ -27,7 +27,7 @@ export class ObsCodec {
     return this.#isOverdue && !this.world.isTaken();
   }
 
-  /** Called when OBS begins to stream. The first video message tells the video format. */
+  /** Called when OBS begins to stream. Reads the video codec from the first video message of the stream. */
   publishBegan(publish: PublishSession): void {
     const untap = publish.tap(({ kind, payload }) => {
       if (kind !== 'video') return;

@@ -75,7 +75,7 @@ export interface DelayControl {
    * Called when a broadcast goes on air. If a delay is set, nothing of the program may go out before the delay works.
    */
   broadcastBegins(): void;
-  /** Called when no ffmpeg sends to a destination any more, perhaps only until the next ffmpeg starts. */
+  /** Called when no ffmpeg sends to any destination any more. The broadcast may still go on with a new ffmpeg. */
   broadcastEnded(): void;
   /**
    * Called after a Stop. Returns true if the Stop has to wait until delayed viewers have seen the end of the broadcast.
@@ -161,7 +161,7 @@ export interface Renditions {
 /** What a destination contributes to the summary of a broadcast. */
 export type DestinationFigures = Pick<DestProc, 'destination' | 'isRunning' | 'lastProgress' | 'lastError'>;
 
-/** Collects the figures of a whole broadcast, even if its destinations restart in between. */
+/** Collects the statistics of a whole broadcast, even if ffmpeg is restarted during the broadcast. */
 export interface BroadcastSession {
   readonly lastSummary: BroadcastSummary | null;
   fanOutStarted(streamPath: string): void;

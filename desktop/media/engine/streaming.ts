@@ -96,8 +96,8 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
 
   async #open(): Promise<StartResult> {
     if (this.#server) return { ok: true };
-    // Watches for a long sleep of the PC even if the ports can't be opened yet. The streamer may already have pressed
-    // Go Live, and a long sleep ends that Go Live.
+    // Watches for a long sleep of the PC, even if the app can't receive streams yet. The streamer may already have
+    // pressed Go Live, and a long sleep cancels the Go Live.
     if (!this.#closed) {
       this.#closed = new AbortController();
       this.#sleep.watch(this.#closed.signal);

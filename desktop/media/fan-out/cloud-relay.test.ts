@@ -16,7 +16,8 @@ function createRelay(config: CloudRelayConfig = RELAY) {
     isOwnerSignedIn: true,
     isServiceSilent: false,
     /**
-     * The moments at which relays were checked and the broadcast was restarted, in seconds since the start of the test.
+     * When the app checked a relay (`probes`) and when it restarted the broadcast (`restarts`), in seconds since the
+     * start of the test.
      */
     probes: [] as number[],
     restarts: [] as number[],

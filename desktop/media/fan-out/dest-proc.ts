@@ -126,8 +126,8 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
 
   #watchOver(ffmpeg: Ffmpeg, inputUrl: string, program: ProgramSource): SendWatch {
     const { platform, renditionSourceUrl } = this.destination;
-    // Viewers' lateness is measured from the program itself, because a slow PC may already make the destination's copy
-    // of the program too late.
+    // To find out how late viewers are, the app compares ffmpeg's progress with the program itself. A smaller copy of
+    // the program may already be late.
     const programUrl = renditionSourceUrl ? outgoingUrl(program) : inputUrl;
     const isOnIngest = inputUrl !== multicastSourceUrl();
     return new SendWatch({

@@ -11,8 +11,8 @@ const PATIENCE_MS = 2000;
 
 export type DestinationCalls = Pick<Remote<HostCalls>, 'fetchKeys' | 'lastKeys'>;
 /**
- * Asks the service for the list of destinations or for one key. Returns undefined if the service has never answered the
- * question.
+ * Asks the service for the list of destinations, or for the key of one destination. Returns undefined if no answer is
+ * known.
  */
 export type AskService = DestinationCalls['fetchKeys'];
 

@@ -5,7 +5,10 @@ import { planDestinations, type PlanRequest } from './destination-plan.ts';
 const CANVAS_1440 = { width: 2560, height: 1440 };
 const KEY: DestinationKey = { serverUrl: 'rtmp://a', streamKey: 'k' };
 
-/** Plans the destinations. The simulated service knows every key, and every copy in another size can be made. */
+/**
+ * Plans which version of the program each destination gets. In this test, the service knows every key, and the app can
+ * make a copy of the program in every size.
+ */
 function plan(destinations: DestinationRecord[] | null, request: Partial<PlanRequest> = {}) {
   return planDestinations({
     ask: (id) => Promise.resolve(id === '__list__' ? destinations : KEY),

@@ -1,4 +1,6 @@
-/** Checks regularly whether a broadcast can return to the relay that the service would choose. */
+/**
+ * After a relay has failed, checks regularly whether the broadcast can return to the relay that the service recommends.
+ */
 import type { RelayServer } from '#protocol/cloud-relay.ts';
 
 const FIRST_CHECK_MS = 5000;
@@ -8,12 +10,12 @@ const CLOSE_CHECK_MS = 5000;
 const ANSWERS_NEEDED = 3;
 
 export interface RelayRecoveryWorld {
-  /** Asks the service which relay it would choose now. */
+  /** Asks the service which relay it recommends now. */
   pickServer(): Promise<RelayServer | null>;
   probe(hostname: string): Promise<boolean>;
   /** Returns the relay that the broadcast uses at the moment. */
   currentHost(): string | undefined;
-  /** Called when the broadcast already uses the relay that the service would choose. */
+  /** Called when the broadcast already uses the relay that the service recommends. */
   onArrived(): void;
   /** Called when a relay has answered so often that the broadcast can return to it. */
   onRecovered(server: RelayServer): void;

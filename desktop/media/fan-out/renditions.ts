@@ -16,8 +16,7 @@ import { buildRenditionArgs } from './transcode-args.ts';
 /** An ffmpeg that ends within this time has not worked at all. */
 export const RENDITION_QUICK_EXIT_MS = 2500;
 /**
- * After this many failures in a row, the streamer sees an error message, and the app waits longer before each new
- * attempt.
+ * If ffmpeg fails this many times in a row, the streamer sees an error message, and the app restarts ffmpeg less often.
  */
 export const RENDITION_FAILFAST_LIMIT = 3;
 const SLOW_RETRY_MS = 5000;
@@ -68,7 +67,7 @@ export function createRenditions(world: RenditionsWorld): Renditions {
 function keepTranscoding(rendition: RenditionTranscode, world: RenditionsWorld): KeptFfmpeg {
   const { masterUrl, outUrl, width, height, codec } = rendition;
   let lastError = '';
-  /** The reason why this version of ffmpeg can't send the video format of the copy at all. Empty if it can. */
+  /** The error message of an ffmpeg that doesn't support the chosen video format. Empty if there is no such error. */
   let refusal = '';
   let quickFailures = 0;
 

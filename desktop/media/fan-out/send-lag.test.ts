@@ -8,7 +8,7 @@ const SECOND = 1000;
  */
 type Part = readonly [seconds: number, comes: number, isSent: number];
 
-/** Returns the seconds at which the destination became late, or was in time again. */
+/** Simulates a broadcast. Returns the seconds at which the warning about a slow connection begins or ends. */
 function turns(...parts: readonly Part[]): number[] {
   const lag = new SendLag();
   // The program has already run for an hour when ffmpeg starts.
@@ -17,7 +17,7 @@ function turns(...parts: readonly Part[]): number[] {
   for (const [seconds, comes, isSent] of parts) {
     for (const until = second + seconds; second < until; second += 1) {
       const wasLate = lag.isLate;
-      // ffmpeg reports half a second late, and only whole seconds.
+      // Each report of ffmpeg is half a second old, and counts only whole seconds.
       lag.note(program, Math.floor((sent - SECOND / 2) / SECOND) * SECOND);
       if (lag.isLate !== wasLate) found.push(second);
       program += comes * SECOND;

@@ -10,8 +10,8 @@
 const LATE_MS = 8000;
 const IN_TIME_MS = 2000;
 /**
- * How many seconds in a row a destination must be in time before the warning ends. A destination that skips a part of
- * the program is in time only for a moment.
+ * The warning about a slow destination ends when the destination has kept up with the program for this many seconds. A
+ * destination that skips a part of the program keeps up only for a moment.
  */
 const CAUGHT_UP_AFTER_SEC = 10;
 
@@ -31,13 +31,12 @@ export class SendLag {
    * program ffmpeg has sent, in milliseconds.
    */
   note(programMs: number | undefined, sentMs: number): void {
-    // Compares `sentMs` with the program's timestamp of a second ago, because ffmpeg reports late, and because the
-    // program may jump ahead when a source comes back.
+    // Uses the program's timestamp from one second ago, because ffmpeg reports its progress late.
     const dueMs = this.#programMs;
     this.#programMs = programMs;
     if (programMs === undefined || sentMs < 0) return;
-    // Notes the smallest difference between `programMs` and `sentMs`, even while ffmpeg has sent nothing, because
-    // ffmpeg has already begun to read the program.
+    // The timestamps of the program and of ffmpeg begin at different values. When the difference between them is
+    // smallest, ffmpeg is on time.
     this.#leastAheadMs = Math.min(this.#leastAheadMs, programMs - sentMs);
     if (dueMs === undefined || sentMs === 0) return;
     const lagMs = dueMs - sentMs - this.#leastAheadMs;

@@ -53,8 +53,8 @@ export interface TsTarget {
 }
 
 /**
- * Returns the address from which all destinations read the main picture. A program with several audio tracks is read
- * directly, because it can't be delayed.
+ * Returns the address at which ffmpeg reads the program for the destinations. If a delay is set, ffmpeg reads the
+ * delayed program. A program with several audio tracks can't be delayed.
  */
 export function outgoingUrl({ delayedSourceUrl, sourceUrl, multitrack, multitrackActive }: ProgramSource): string {
   const available = !(multitrack && multitrackActive);
@@ -74,7 +74,7 @@ export function planSending(destination: ResolvedDestination, program: ProgramSo
       sourceUrl,
       url: withApplication(composeRtmpUrl(resolvedKey.serverUrl, resolvedKey.streamKey)),
       audioPlan: destination.audioPlan,
-      // A copy in another size and an additional picture, such as portrait, have only the full mix of the sound.
+      // Only the stream at the address `multicastSourceUrl()` has several audio tracks.
       multitrack: sourceUrl === multicastSourceUrl(),
     }),
     tsUplink: null,

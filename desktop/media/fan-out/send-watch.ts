@@ -14,8 +14,8 @@ export interface SendWatchWorld {
   /** Tells whether the stream that ffmpeg reads still gets data. */
   readonly isInputFlowing: () => boolean;
   /**
-   * Returns the position of the program in milliseconds. Without this function, ffmpeg's progress is compared with the
-   * time for which ffmpeg has been sending.
+   * Returns the latest timestamp of the program, in milliseconds. The app compares it with ffmpeg's progress to see
+   * whether ffmpeg falls behind.
    */
   readonly programMs?: (() => number | undefined) | undefined;
   /** Called once when the destination has taken no data for too long. */

@@ -19,7 +19,7 @@ export function flvUrlForSource({ sourcePathOrUrl, flvPort, host = '127.0.0.1' }
   return parts && isCount(flvPort) ? `http://${host}:${flvPort}/${parts.join('/')}.flv` : null;
 }
 
-/** Returns the address to which ffmpeg sends the smaller copy of the program. */
+/** Returns the address to which ffmpeg sends the small copy of the program for the previews. */
 export function previewPublishUrl(source: {
   readonly sourcePathOrUrl: string | null | undefined;
   readonly rtmpHost?: string;
@@ -30,7 +30,7 @@ export function previewPublishUrl(source: {
   return key && `rtmp://${rtmpHost}:${isCount(rtmpPort) ? rtmpPort : RTMP_PORT}/${PREVIEW_APP}/${key}`;
 }
 
-/** Returns the address at which pages play the smaller copy of the program. */
+/** Returns the address at which pages play the small copy of the program for the previews. */
 export function previewFlvUrlForSource(source: FlvSource): string | null {
   const key = previewSessionKey(source.sourcePathOrUrl);
   return key && flvUrlForSource({ ...source, sourcePathOrUrl: `/${PREVIEW_APP}/${key}` });
@@ -63,7 +63,10 @@ export function buildPreviewTranscodeArgs(transcode: PreviewTranscode): string[]
   return [...read.split(' '), sourceUrl, ...`${picture} ${rate} ${sound} -f flv`.split(' '), publishUrl];
 }
 
-/** Splits a stream's path into its two parts. Returns null if one of them is missing. */
+/**
+ * Splits an address such as `rtmp://127.0.0.1/live/name` into `live` and `name`. Returns null if one of them is
+ * missing.
+ */
 function partsOf(sourcePathOrUrl: string | null | undefined): string[] | null {
   const path = (sourcePathOrUrl ?? '').trim().replace(/^rtmps?:\/\/[^/]*/i, '');
   const parts = path

@@ -67,7 +67,7 @@ export interface DesktopIrlOptions {
 /** A stream that the switcher reads. */
 interface Feed {
   readonly publishId: string;
-  /** Stops the switcher from reading this stream. */
+  /** Makes the switcher stop reading the stream `publishId`. */
   readonly untap: () => void;
 }
 
@@ -116,7 +116,7 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     return this.#session !== undefined;
   }
 
-  /** The buffer on disk for the stream delay. Before a longer delay begins, the free space of its drive is checked. */
+  /** The buffer on disk that holds the delayed part of the program. */
   get delaySpool(): DiskDelaySpool | undefined {
     return this.#delaySpool;
   }
@@ -267,8 +267,8 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
   }
 
   #giveUp(): void {
-    // A delay may still be filling up, so that viewers see only the card. Before the broadcast ends, viewers get to see
-    // what was recorded in the meantime.
+    // While a delay fills up, viewers see only the card. Before the broadcast ends, viewers get the part of the program
+    // that the delay holds.
     const { phase, activeSec } = this.delayState();
     if (phase === PHASE.BUILDING && activeSec > 0) this.drainDelay();
     if (this.#unseenMs > 0) return this.#grace.postpone(this.#unseenMs, () => this.#giveUp());
@@ -277,8 +277,8 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     // show the studio, so the broadcast ends.
     if (wasStudio && this.#isPictureThere) return this.forceEnd();
     if (this.#reconnectCardEnabled) this.#log('grace expired — tearing down');
-    // Ends the broadcast only if no source sends a picture. A picture of another size continues the broadcast in a new
-    // program.
+    // The broadcast ends only if no source sends a picture. If a source sends a picture of another size, the broadcast
+    // goes on in that size.
     if (this.#reconnectCardEnabled && !wasStudio && !this.#isPictureThere) this.options.onCardEnd();
     this.stop();
     if (wasStudio) this.options.onStudioEnd(this.#reconnectCardEnabled ? 'grace_expired' : 'card_disabled');
@@ -317,14 +317,17 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
   }
 
   /**
-   * Called when this PC can't read the phone's own stream. Until it can, the studio's picture counts as the sign that
-   * source A is alive.
+   * Called when this PC can't receive the phone's stream. Source A then counts as connected while the studio sends a
+   * picture.
    */
   phoneUnheard(): void {
     this.#phoneJudge.forget();
   }
 
-  /** Ends the program if its only source was turned off. The Connection Lost card would wait for nothing. */
+  /**
+   * Ends the program if the streamer has turned off its only source. No source will come back, so viewers must not see
+   * the Connection Lost card.
+   */
   #endIfTurnedOff(): boolean {
     const isOver = this.#isATurnedOff && this.#slots.size === 0 && this.#session?.switcher.lastOnAir !== 'B';
     if (isOver && this.#unseenMs > 0) this.#grace.postpone(this.#unseenMs, () => this.#endIfTurnedOff());
@@ -354,7 +357,7 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     this.#phone?.untap();
     this.#phone = undefined;
     session?.stop(); // Stops the switcher, which also removes the delay's buffer from the disk.
-    // Reports the end of the delay, because a Stop may still be waiting for delayed viewers.
+    // Reports that the delayed program has ended. A Stop may be waiting for this end.
     if (wasDraining) this.options.onDelayDrained?.({ at: steadyNow() });
   }
 
@@ -448,10 +451,7 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     return this.#session?.delayActive() ?? false;
   }
 
-  /**
-   * Whether there is a picture that can be delayed. Also true while viewers see only the card, so that the first
-   * picture is already delayed.
-   */
+  /** Whether the program can be delayed. That is possible as soon as the program shows a source or the card. */
   get hostsDelay(): boolean {
     const isBegun = this.lockedCanvas() !== null || this.activeSource() === FALLBACK;
     return this.#session?.delay !== undefined && isBegun;

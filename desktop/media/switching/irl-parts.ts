@@ -58,8 +58,8 @@ export function createPhonePulls(
     name: 'irl-puller',
     rtmpListenPort,
     destPath: SOURCE_A,
-    // While the studio runs, it fetches the phone's picture itself. While OBS is on air without the switcher, the
-    // phone's picture is not fetched, because it would replace OBS.
+    // A running studio fetches the phone's picture itself. If OBS is on air without the switcher, the phone's picture
+    // would interrupt OBS. In both cases, the app doesn't fetch the picture.
     mayPull: () => engine.mode() === '2b' && (engine.broadcast.programPath?.startsWith(`/${PROGRAM_APP}/`) ?? true),
     saysNoFeed: true,
     startFfmpeg,

@@ -1,6 +1,6 @@
 /**
- * Decides by which stream the app recognises that the phone is still connected to the studio. At first, the studio's
- * picture counts. As soon as the phone's own stream has delivered data, only the phone's own stream counts.
+ * Decides how the app finds out whether source A still works. At first, the app only checks whether the studio sends a
+ * picture. Once the phone's own stream arrives, the app checks only the phone's stream.
  */
 
 /** How long the relay may still deliver the last pictures of a phone that has left. */
@@ -29,8 +29,8 @@ export class PhoneJudge {
   }
 
   /**
-   * Called when the phone's broadcast is over. The relay may still deliver the phone's last pictures, which are
-   * ignored, because the phone would count as lost when they stop.
+   * Called when the phone's broadcast is over. For a moment, the app ignores the phone's pictures, because the relay
+   * may still deliver old pictures.
    */
   dismiss(now: number): void {
     this.forget();

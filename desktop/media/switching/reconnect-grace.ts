@@ -5,7 +5,7 @@ const PICTURE_DUE_MS = 15_000;
 
 export interface ReconnectGraceWorld {
   readonly graceSec: () => number;
-  /** Tells whether a source sends pictures. Such a source may go on air in a moment. */
+  /** Tells whether any source sends pictures, even if the source isn't on air yet. */
   readonly isPictureThere: () => boolean;
   readonly onOver: () => void;
   readonly log: (text: string) => void;
@@ -31,17 +31,17 @@ export class ReconnectGrace {
     this.#isCardHeld = true;
   }
 
-  /** Called when the streamer has pressed Go Live: the lost sources get the whole time once more. */
+  /**
+   * Called when the streamer presses Go Live. If the app is waiting for lost sources, the wait starts again from the
+   * beginning.
+   */
   beginAnew(): void {
     if (!this.#isCardHeld) return;
     this.end();
     this.begin('Go Live');
   }
 
-  /**
-   * Lets the wait for lost sources begin later, for example when delayed viewers have seen everything that the sources
-   * sent.
-   */
+  /** Calls `then` after `ms` milliseconds. Does nothing if the app is already waiting for a source. */
   postpone(ms: number, then: () => void): void {
     if (!this.#timer) this.#wait(ms, then);
   }

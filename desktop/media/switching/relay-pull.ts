@@ -6,8 +6,8 @@ import { forLiveOutput } from '../live-output.ts';
 const RETRY_MS = 2000;
 const GUARD_CHECK_MS = 3000;
 /**
- * How often the app checks whether the studio has started. As soon as the studio has started, the app stops fetching
- * the phone's picture, because the studio needs the same address on this PC.
+ * How often the app checks whether the studio has started. The app must then stop fetching the phone's picture, because
+ * the picture arrives at an address that the studio needs.
  */
 const YIELD_CHECK_MS = 100;
 const KILL_AFTER_MS = 800;
@@ -16,10 +16,10 @@ export interface RelayPullOptions {
   /** The name with which the log lines begin. */
   readonly name: 'irl-puller' | 'irl-health';
   readonly rtmpListenPort: number;
-  /** The local path at which the phone's picture arrives on this PC. */
+  /** The path on the app's own RTMP server at which the phone's picture arrives. */
   readonly destPath: string;
   /**
-   * Returns false while the phone's picture would disturb the studio, or an OBS that is on air without the switcher.
+   * Tells whether the app may fetch the phone's picture now. The phone's picture must not interrupt the studio or OBS.
    */
   readonly mayPull?: () => boolean;
   /**
@@ -27,7 +27,7 @@ export interface RelayPullOptions {
    * finds the reason in the log.
    */
   readonly saysNoFeed: boolean;
-  /** Called when ffmpeg can't run. The phone may still be live. */
+  /** Called when ffmpeg, which fetches the phone's stream, can't run. The phone may still be sending. */
   readonly onCannotRun?: () => void;
   readonly startFfmpeg?: StartFfmpeg | undefined;
 }
@@ -88,7 +88,8 @@ export class RelayPull {
         if (this.#ffmpeg !== ffmpeg) return;
         this.#ffmpeg = undefined;
         if (isConnected) this.#said.delete('feed');
-        // If the app itself ended ffmpeg to make way for the studio, the end of ffmpeg says nothing about the phone.
+        // Writes to the log why the phone's picture can't be fetched. Nothing is wrong if the app itself has ended
+        // ffmpeg to make way for the studio.
         else if (this.#mayPull) this.#sayWhyNot(relayUrl, exit, lastLine);
         // A working ffmpeg first prints its name. When memory is short, Windows ends ffmpeg even before that.
         if (lastLine === '') this.options.onCannotRun?.();

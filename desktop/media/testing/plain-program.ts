@@ -1,4 +1,7 @@
-/** Describes the simplest program for tests: without a delay, a relay, additional pictures or separate audio tracks. */
+/**
+ * Describes a simple program for tests. It has one picture format and one audio track, and uses neither a delay nor a
+ * relay.
+ */
 import type { ProgramSource } from '../fan-out/send-plan.ts';
 
 export function plainProgram(sourceUrl: string): ProgramSource {

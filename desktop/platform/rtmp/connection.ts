@@ -212,7 +212,7 @@ export class RtmpConnection {
    */
   #receiveMedia(kind: MediaKind, payload: Buffer, time: number): void {
     const timestamp = this.#lastTime === undefined ? time : this.#lastTime + ((time - this.#lastTime) | 0);
-    if (kind !== 'data') this.#lastTime = timestamp; // Ignores the time of metadata, which may be 0 at any moment.
+    if (kind !== 'data') this.#lastTime = timestamp; // Metadata can have the timestamp 0 in the middle of a stream.
     this.handler.media?.(new MediaMessage(kind, payload, timestamp));
   }
 

@@ -128,8 +128,8 @@ export class Reader {
   }
 
   /**
-   * Begins to play at the first key frame among these messages, if there is one. A stream with only sound begins at
-   * once.
+   * Starts to play at the first key frame in `messages`. Does nothing if `messages` has no key frame. A stream with
+   * only sound starts at once.
    */
   join(stream: LiveStream, messages: readonly MediaMessage[]): void {
     const start = stream.isSoundOnly ? 0 : messages.findIndex(({ isKeyframe }) => isKeyframe);

@@ -21,7 +21,10 @@ const PacketType = { header: 0, goodbye: 2 };
 export class MediaMessage {
   constructor(
     readonly kind: MediaKind,
-    /** The content of the message, as in an FLV file. It must never be changed, because all players share it. */
+    /**
+     * The content of the message, in the format of an FLV file. These bytes must never be changed, because every client
+     * that plays the stream gets the same buffer.
+     */
     readonly payload: Buffer,
     /** The time of the message since the start of the stream, in milliseconds. */
     readonly timestamp: number,

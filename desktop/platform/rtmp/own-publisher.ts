@@ -7,8 +7,8 @@ import { createHmac, randomBytes } from 'node:crypto';
 const VARIABLE = 'VESK_PUBLISH_SECRET';
 
 /**
- * Each process has its own secret. Otherwise a new media process would accept an ffmpeg that a crashed media process
- * has left behind, and the phone's picture could replace the studio's picture.
+ * Each process has its own secret. If a crashed process leaves an ffmpeg behind, that ffmpeg doesn't know the secret of
+ * the new process.
  */
 const secret = randomBytes(32).toString('hex');
 /** In the media process, the secret of the main process. Undefined in the main process itself. */
@@ -18,8 +18,8 @@ const parentSecret = process.env[VARIABLE];
 delete process.env[VARIABLE];
 
 /**
- * Passes the secret from the main process to the media process. Even after a restart, the media process must recognise
- * the studio, whose address contains a word made from this secret.
+ * Gives the main process's secret to the media process. With the secret, the media process recognises the studio's
+ * stream.
  */
 export const ownPublisherEnv: Readonly<Record<string, string>> = { [VARIABLE]: secret };
 

@@ -4,8 +4,8 @@
  */
 
 /**
- * Adds the id of this process to an address on its own server. If a later media process is asked for a stream at this
- * address, it refuses.
+ * Adds the id of this process to the address of a stream. After a restart, the app refuses the old address, because the
+ * id has changed.
  */
 export const forOwnReader = (url: string): string => `${url}?reader-of=${process.pid}`;
 

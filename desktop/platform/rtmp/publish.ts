@@ -13,10 +13,7 @@ const SILENT_MS = 2000;
 
 export interface Publisher {
   readonly socket: Socket;
-  /**
-   * Whether the stream comes from the app itself: from this process, or from an ffmpeg or OBS that knows the secret
-   * word of the path.
-   */
+  /** Whether the app itself sends the stream, or has started the ffmpeg or OBS that sends the stream. */
   readonly isOwn: boolean;
 }
 

@@ -4,8 +4,8 @@
 import type { WebRequest, WebResponse } from './shell.ts';
 
 /**
- * The largest response that is accepted, after unpacking. A few compressed kilobytes can unpack to gigabytes, which
- * would freeze the program.
+ * The largest response that the app accepts, in bytes after unpacking. A few compressed kilobytes can unpack to
+ * gigabytes, which would freeze the app.
  */
 const MAX_BYTES = 32 * 1024 * 1024;
 

@@ -2,9 +2,9 @@ import { expect, test } from 'vitest';
 import { makeConfirm, type ConfirmOptions } from './vision-confirm.ts';
 
 /**
- * Each case has two texts with one character per second. The first text tells how well the game's picture matches a
- * banner, from 0 to 9. The second text has the first letter of the expected state, as a capital when the banner is
- * confirmed.
+ * Each case has a digit and a letter for each second. The digit tells how well the game's picture matches a banner. The
+ * letter stands for the expected state, such as "c" for "confirmed". A capital "C" marks the moment of the
+ * confirmation.
  */
 test.each<[string, ConfirmOptions | undefined, string, string]>([
   ['three of five', { need: 3, of: 5 }, '9 0 9 0 9 9', 'a a a a C c'],

@@ -1,6 +1,6 @@
 /**
  * Decides when a banner has really appeared on a game's screen. Enough of the latest pictures must show the banner.
- * After the banner has gone, the app ignores it for a while.
+ * After a banner has gone, the app reports no new banner for a while.
  */
 import { recordOf } from '../../outside-data.ts';
 import { clamp01, readFinite } from './numbers.ts';
@@ -16,7 +16,7 @@ export interface ConfirmOptions {
    * and the banner falls to this number.
    */
   readonly exitAt?: number;
-  /** How long the app ignores the banner after it has gone, in milliseconds. */
+  /** How long the app reports no new banner after a banner has gone, in milliseconds. */
   readonly refractoryMs?: number;
 }
 

@@ -154,8 +154,8 @@ export function makeShadow(options?: ShadowOptions): Shadow {
     const free = new Set(candidates);
     const verdicts = truths.filter(isDue).map((truth) => judge(truth, free));
     truths = truths.filter((truth) => !isDue(truth));
-    // An event on the screen counts as wrongly seen only when the game can no longer report the same event. An earlier
-    // decision could count one event twice: as wrongly seen and as missed.
+    // The app may see an event on the screen before the game reports the event. The app therefore waits for the game's
+    // report before it counts the event as wrongly seen.
     const isWaiting = (edge: Edge) => !isDue(edge) || truths.some((truth) => canPair(truth, edge));
     candidates = [...free].filter(isWaiting);
     const phantoms = [...free].filter((edge) => !isWaiting(edge));

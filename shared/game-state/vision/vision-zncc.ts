@@ -19,7 +19,8 @@ export interface ScanAnswer {
 }
 
 /**
- * The highest value for `radius` and `step`. It is larger than any picture, but small enough for exact calculations.
+ * The largest distance, in pixels, that a search for a banner may cover. It is larger than any picture, but small
+ * enough for exact calculations.
  */
 const FAR = 2 ** 31;
 

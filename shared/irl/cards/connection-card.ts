@@ -11,7 +11,7 @@ import type { CompositeCanvas } from '../source-switcher.ts';
  */
 export const DEFAULT_RECONNECT_GRACE_SEC = 300;
 
-/** The length of the Connection Lost card in seconds, which is one round of its animation, with two key frames. */
+/** The length of the Connection Lost card's video, in seconds. The video is played over and over. */
 export const CONNECTION_CARD_SEC = 4;
 
 /** Tells ffmpeg not to mark the end of the clip, because the clip is played over and over. */

@@ -10,7 +10,8 @@ import type { ProgramOutput } from '../program-output.ts';
 /** The countdown begins when viewers have this many seconds left until they see the delayed program. */
 export const COUNTDOWN_LEAD_SEC = 60;
 /**
- * How many clips may wait to be played while a delay fills up. The number is limited because each clip takes memory.
+ * While a delay fills up, viewers see short clips, such as a countdown. At most this many clips may wait to be played,
+ * because each clip takes memory.
  */
 export const MAX_PENDING_CARD = 4;
 
@@ -104,7 +105,7 @@ export class DelayCard {
     if (this.#isOnAir) this.#loop.pump(now, () => this.#chooseNext(now));
   }
 
-  /** Takes the card off air. Drops all clips that still wait, because they count down to a moment that has passed. */
+  /** Takes the card off air, and drops the rest of the countdown. */
   leaveAir(): void {
     this.#isOnAir = false;
     this.#showsCountdown = false;

@@ -5,8 +5,8 @@ import type { FlvTag } from '../flv.ts';
 import { body, frame, keyframe, sound, tag } from '../testing/tags.ts';
 
 /**
- * The numbers that mark the pictures of three test clips. Every picture of the program is marked with the second in
- * which it was made.
+ * In this test, every picture carries a mark, so that the test can tell what viewers saw. The pictures of the card are
+ * marked with 200.
  */
 const CARD = 200;
 const COUNTDOWN = 201;
@@ -76,8 +76,8 @@ function run(seconds: number, { isLive = true, groupMs = 2000 } = {}): void {
 }
 
 /**
- * Every picture in this test carries a mark, for example the second of the program to which it belongs. Returns the
- * marks of the pictures that viewers saw, without repetitions.
+ * Every picture in this test carries a mark, such as the number 200. Returns the marks of the pictures that viewers
+ * saw, without repetitions.
  */
 function seen(): (number | string)[] {
   const marks = aired.splice(0).map((picture) => picture.mark);
@@ -292,7 +292,7 @@ test.each([
       expect([phase, seen().includes(CARD)]).toEqual(['live', false]);
       expect(activeSec).toBeGreaterThanOrEqual(to / 2);
       expect(activeSec).toBeLessThanOrEqual(Math.min(from, to + 8));
-      // Asks for a delay that viewers already have. Viewers therefore don't have to wait, and must not see the card.
+      // The new delay doesn't make viewers wait, so they must not see the card.
       pipe.setTarget(Math.max(to, activeSec - 1));
       watch(16);
       expect(seen()).not.toContain(CARD);

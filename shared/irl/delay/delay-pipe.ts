@@ -68,8 +68,8 @@ export interface DelayVerdict extends DelayReply {
 /** The answer to every request while there is no program that could be delayed. */
 export const NO_STUDIO = { ok: false, reason: 'no-studio' } as const;
 /**
- * Tells whether a delay was refused because there is no program, or because the program is about to end. Such a delay
- * is meant for the next program.
+ * Tells whether a refused delay can still apply to the next program. That is so if there is no program now, or if the
+ * program is playing out.
  */
 export const isForNextProgram = ({ reason }: DelayReply): boolean => [NO_STUDIO.reason, 'draining'].includes(reason);
 export const NO_DELAY: DelayState = {
@@ -107,10 +107,7 @@ export interface DelayPipeOptions {
 }
 
 const DEFAULT_GAP_MS = 1000;
-/**
- * How many seconds a delay must be too short before the app concludes that a source was gone. A smaller difference is
- * normal, because viewers can start only at a key frame.
- */
+/** By how many seconds a delay may be too short. Viewers can start only at a key frame, so a delay is never exact. */
 export const ABSORB_MIN_SEC = 3;
 
 /**
@@ -246,7 +243,7 @@ export class DelayPipe {
     return this.#headers.video && frameRateIn(this.#headers.video);
   }
 
-  /** Tells whether a delay is active, so that viewers see the card or the delayed program. */
+  /** Returns false while viewers get the program without a delay. */
   isActive(): boolean {
     return this.#phase !== PHASE.OFF;
   }
@@ -342,8 +339,8 @@ export class DelayPipe {
   }
 
   /**
-   * Shortens the delay: viewers skip a part of the delayed program. If too little of the program is stored, viewers see
-   * the card until there is enough.
+   * Shortens the delay: viewers skip a part of the program. If viewers still see the card because the delay is filling
+   * up, they see the card for a shorter time.
    */
   #lower(targetMs: number, now: number): void {
     const isLive = this.#phase === PHASE.LIVE;
@@ -351,8 +348,8 @@ export class DelayPipe {
     const end = this.#held.end - targetMs;
     this.#targetMs = targetMs;
     if (isLive && position > end) {
-      // The current delay is already shorter than the new length, so viewers skip nothing. If only a little is missing,
-      // the delay stays as it is.
+      // The actual delay can be shorter than the streamer has set, and even shorter than the new setting. Viewers then
+      // skip nothing.
       if (position - end < ABSORB_MIN_SEC * 1000) this.#holdAt = undefined;
       return;
     }
@@ -365,8 +362,8 @@ export class DelayPipe {
   }
 
   /**
-   * Returns the key frame to which viewers jump, which is normally the first after the wanted position. If less than
-   * half of the delay would be left there, returns the last key frame before the wanted position.
+   * Returns the key frame to which viewers jump when the delay is shortened. At least half of the new delay must
+   * remain.
    */
   #landingFor(targetMs: number, position: number): HeldKeyframe | undefined {
     const { end } = this.#held;

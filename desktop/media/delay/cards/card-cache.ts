@@ -93,8 +93,8 @@ export class DelayCardCache {
   }
 
   /**
-   * Renders the streamer's card and never throws: if the render fails, the result names the reason and the card that
-   * comes with the app is used.
+   * Renders the streamer's card. If that fails, returns the reason and throws no error. Viewers then see the card that
+   * comes with the app.
    */
   async render(spec: unknown, canvas?: CardCanvas): Promise<RenderedCard> {
     const items = artOf(spec);

@@ -32,7 +32,7 @@ export async function watchNavigation(
   await Promise.all([
     page.send('Page.enable'),
     page.send('Fetch.enable', { patterns: [{ resourceType: 'Document', requestStage: 'Request' }] }),
-    // The app can't stop a page that comes from a service worker, so it switches off service workers. Chromium accepts
+    // The app can't block a page that a service worker delivers, so it switches service workers off. Chromium allows
     // that only after `Network.enable`.
     page.send('Network.enable', {}),
     page.send('Network.setBypassServiceWorker', { bypass: true }),

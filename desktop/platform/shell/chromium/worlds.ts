@@ -1,6 +1,6 @@
 /**
- * Connects a page's own scripts with the app's script in that page, which Chromium isolates from them. The functions
- * that run in the page reach Chromium as source text, so they can't use anything outside themselves except types.
+ * Lets the app run a script of its own in a web page, and connects it with the page's scripts. Functions that run in
+ * the page are sent there as text, so they can't use variables or functions of this file.
  */
 import { originOf } from '../bridge/origin.ts';
 import { createPageEnd } from '../bridge/page-end.ts';
@@ -134,8 +134,7 @@ function openPassage(line: EventTarget, here: string, there: string, offer: Call
 
   const callThere = (key: number, args: unknown[]): unknown => {
     line.dispatchEvent(new CustomEvent(`call ${there}`, { detail: { key, args: args.map(pack) } }));
-    // `dispatchEvent` returns only after all listeners have run, so `outcome` already holds the result of the called
-    // function.
+    // `dispatchEvent` returns only after its listeners have run. They have put the result of the call into `outcome`.
     if ('thrown' in outcome) throw new Error(outcome.thrown);
     return unpack(outcome.returned);
   };

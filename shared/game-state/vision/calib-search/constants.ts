@@ -3,17 +3,19 @@
  * stretched, so the search tries several sizes.
  */
 
-/** The most work that the search for a banner may do, counted in pixels that it compares or copies. */
+/** How many pixels the search for a banner, such as "VICTORY", may compare or copy. */
 export const WIDE_SCAN_PIXEL_BUDGET = 40_000_000;
-/** The search for a banner begins with a rough pass, which may do this share of all work. */
+/**
+ * The search for a banner, such as "VICTORY", begins with a rough pass. The rough pass may do this share of the work.
+ */
 export const COARSE_SHARE = 0.45;
 
 export const SCALE_STEP = 0.05;
 export const SCALE_SPREAD = 0.3;
 export const COARSE_RUNGS: readonly number[] = Object.freeze([1, 0.85, 1.15]);
 /**
- * After its first, rough pass, the search tries this many sizes of the banner above and below the best size that it has
- * found.
+ * The search for a banner, such as "VICTORY", first finds out the banner's approximate size. It then tries this many
+ * larger sizes and this many smaller sizes.
  */
 export const FINE_RUNG_SPAN = 3;
 /**

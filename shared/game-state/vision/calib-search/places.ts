@@ -14,7 +14,7 @@ export interface ChannelTransform {
   /** How much wider the banner is on the screen than expected. 1 means the expected width. */
   readonly scaleX: number;
   readonly scaleY: number;
-  /** How far the banner is to the right of its expected place, in pixels. */
+  /** How many pixels further to the right than expected the game shows the banner, such as "VICTORY". */
   readonly dx: number;
   readonly dy: number;
   readonly frameW: number;

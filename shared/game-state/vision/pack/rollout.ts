@@ -7,8 +7,8 @@ import { isNumber } from './demand.ts';
 import { clamp01 } from '../numbers.ts';
 
 /**
- * The highest confidence with which an event on a game's screen may be reported if the app has recognised the event
- * with outdated data.
+ * The app recognises events on a game's screen with data from the service. If the data has expired, the confidence of
+ * an event is at most this value.
  */
 export const STALE_CAP = 0.84;
 

@@ -17,8 +17,8 @@ const GROUP_WORDS = 2 * LANES;
  */
 const STEP = 2 * LANES;
 /**
- * The widest banner, in pixels, that can be searched for. With a wider banner, the sums would become too large for
- * their memory.
+ * The widest banner, in pixels, that the WebAssembly code can compare. The sums for a wider banner could need more than
+ * 16 bits.
  */
 const MAX_WIDTH = 2048;
 const OUT_BYTES = 32;

@@ -13,8 +13,8 @@ export const IMAGE_VAR_FLOOR = 144;
 const LEAST_PIXELS = 8;
 
 /**
- * The sums for one place in a game's picture: of its brightness values, of their squares, and of their products with
- * the brightness values of the banner.
+ * Three sums of brightness values at one place in a game's picture. From these sums, `score` calculates how well a
+ * banner, such as "VICTORY", matches the place.
  */
 export interface Sums {
   readonly image: number;
@@ -38,14 +38,17 @@ export interface ReadTemplate {
   readonly mask: ArrayLike<number> | null;
   readonly w: number;
   readonly h: number;
-  /** The number of rows in the banner, up to the last row with a pixel that is compared. */
+  /**
+   * How many rows of a banner, such as "VICTORY", are compared with the game's picture. The rows are counted from the
+   * top.
+   */
   readonly rows: number;
-  /** The number of pixels in the banner that are compared. */
+  /** How many pixels of a banner, such as "VICTORY", are compared with the game's picture. */
   readonly count: number;
   readonly sum: number;
   /**
-   * How much the brightness varies within the banner: the variance of the compared pixels, multiplied by the square of
-   * their number (`count`).
+   * How much the brightness varies within a banner, such as "VICTORY": the variance, multiplied by the square of
+   * `count`.
    */
   readonly energy: number;
 }
