@@ -31,8 +31,8 @@ const MAX_OUTCOME = 40;
 export function createRemoteOrders({ apiFetch, preferences, isTaken, stoppedAt, start }: RemoteOrdersWorld) {
   let isRunning = false;
   /**
-   * The app has already reacted to these Go Lives from the phone. The set contains the value `since` of each, because
-   * an outdated status may show the same Go Live again.
+   * The values `since` of the Go Lives from the phone to which the app has already reacted. An outdated status may
+   * report such a Go Live again.
    */
   const handled = new Set<unknown>();
   /**
@@ -90,7 +90,8 @@ export function createRemoteOrders({ apiFetch, preferences, isTaken, stoppedAt, 
         isHandled: handled.has(since) || since === finiteNumber(preferences.readPrefs().remoteGoLiveHandled),
         forceEnd: isForceEnd(body),
         live: isTaken(),
-        // A Go Live that may be older than the last Stop is refused, because the service may report it hours late.
+        // The service may report a Go Live hours late. The app therefore refuses a Go Live that may be older than the
+        // last Stop.
         userStoppedAt: isAfterStop(quiet.at(-1)) ? stoppedAt() : now,
         mayBeWithdrawn: !isAfterStop(quiet.findLast(({ heardAt }) => heardAt <= askedAt - LAG_MS)),
         now,

@@ -7,8 +7,8 @@ import type { EngineCommands } from '#protocol/engine-methods.ts';
 import type { ShadowState, StatusEvent, StreamerObsState } from '#protocol/streaming-snapshot.ts';
 
 /**
- * For this many milliseconds after the PC has woken up, the app tells a new media process about the sleep. The process
- * then ends a broadcast that the sleep interrupted for too long.
+ * If a new media process starts within this time after the PC has woken up, the app tells the process about the sleep.
+ * The process then ends a broadcast that the sleep interrupted for too long.
  */
 const JUDGED_MS = 10_000;
 

@@ -22,8 +22,8 @@ export function createMissedPresses() {
     has: (place: Omit<Overlay, 'visible'>) => presses.has(keyOf(place)),
     all: () => [...presses.values()],
     /**
-     * The app remembers which overlays the streamer showed or hid while OBS wasn't available. Reads from the scenes in
-     * `list` whether these overlays are visible now, since the streamer may have changed that on another device.
+     * Updates the remembered overlays from the scenes in `list`, since the streamer may have shown or hidden them on
+     * another device meanwhile.
      */
     follow({ list }: Pick<ReturnType<WithEdits>, 'list'>): void {
       for (const [key, overlay] of presses) {

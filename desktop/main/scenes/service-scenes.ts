@@ -81,14 +81,15 @@ export function createServiceScenes(apiFetch: ApiFetch) {
     const ofScene = edits.get(id) ?? new Map<string, Edit>();
     edits.set(id, ofScene);
     for (const [key, value] of changes) {
-      ofScene.delete(key); // The old edit of the field is removed first, so that the latest edit always comes last.
+      // Removes the field's old edit before the new edit is added, so that the latest edit always comes last.
+      ofScene.delete(key);
       ofScene.set(key, { value, isPress });
     }
   };
 
   /**
-   * Returns the id of the active scene. If the service may not have known the streamer's choice on this PC when it
-   * answered, the choice on this PC replaces the answer.
+   * Returns the id of the active scene. If the streamer has chosen a scene on this PC and the service may not know that
+   * yet, returns the id of the chosen scene.
    */
   const activeId = <Id extends SceneId | undefined>(told: Id, askedAt: number) =>
     wanted && (wanted.toldAt ?? Infinity) >= askedAt ? wanted.id : told;

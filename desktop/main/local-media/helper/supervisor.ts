@@ -55,8 +55,8 @@ export function createSupervisor(program: HelperProgram, onEvent: (event: LocalM
     },
     onFrame(frame) {
       if (frame.t === 'reply') pending.get(Number(frame.id))?.(readReply(frame));
-      // Only the regular reports of the helper program are compared with each other. An answer to a command lacks the
-      // list of music players or the followed player, which would then seem to be gone.
+      // The app looks for changes only in the helper program's regular reports. An answer to a command contains less
+      // data, so a music player could seem to be gone.
       if (frame.t === 'poll') differ.push(frame, Date.now()).forEach(onEvent);
     },
     onEnd: (error) => pending.forEach((settle) => settle(refusal(error))),

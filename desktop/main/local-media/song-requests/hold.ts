@@ -32,8 +32,7 @@ export function createQueueHold(apiFetch: ApiFetch): QueueHold {
       if (hold || ok) isHeld = hold;
     }
     sending = undefined;
-    // If the service didn't get the order to let song requests play, the app repeats it. The order to let them wait is
-    // renewed anyway.
+    // If the service didn't get the message that song requests may play again, the app repeats the message.
     if (isHeld && !wanted) again = setTimeout(() => void set(false), AGAIN_MS).unref();
   };
 

@@ -1,6 +1,6 @@
 /**
- * Knows what the streamer's music player is doing. After an order to pause, the player counts as paused before it says
- * so itself. Otherwise the app would order a second pause, which might come when the music should play again.
+ * Knows what the streamer's music player is doing. A player counts as paused as soon as the app has told it to pause,
+ * so that the app doesn't send a second pause.
  */
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import type { LocalMediaEvent, LocalMediaSnapshot } from '#protocol/local-media.ts';

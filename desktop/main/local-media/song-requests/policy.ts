@@ -15,8 +15,8 @@ const DEFAULT_DUCK_PCT = 25;
  */
 const PRE_PAUSE_MS = 1500;
 /**
- * How often the app repeats to the service that song requests must wait. Without the repeated order, the service would
- * let them play.
+ * How often the app tells the service again that song requests must wait, in milliseconds. Without the repetition, the
+ * service would let the requests play.
  */
 const HOLD_RENEW_MS = 8000;
 

@@ -219,8 +219,8 @@ export function createFollower(world: FollowWorld) {
     },
     flipStudioSceneForActiveSlot,
     /**
-     * Makes the app try overlays again that OBS has refused. Call this function after a rebuild of the scene, since the
-     * overlays may work now.
+     * Forgets which overlays OBS has refused to show or hide, so that the app tries again. Call this function after a
+     * rebuild of the scene.
      */
     forgetRefused(sceneId: number): void {
       for (const key of refused.keys()) if (key.startsWith(`${sceneId}:`)) refused.delete(key);

@@ -57,7 +57,7 @@ export function mergeEdits(inputs: MergeInputs): ShownScene {
   const grouped = new Map(inGroups.map(([, { sourceId }], index) => [sourceId, current.grouped[index]]));
   const found = findSources(known, grouped);
   const itemOf = new Map([...found].map(([item, source]) => [source, item]));
-  // If the streamer has moved a source into a group, it doesn't count as removed.
+  // A source that the streamer has moved into a group doesn't count as removed.
   const isTakenOut = (source: SceneSource) =>
     !itemOf.has(source) &&
     !grouped.has(source.id) &&
@@ -201,7 +201,7 @@ function asListed({ sourceName, visible }: ObsScene['grouped'][number], { names 
  */
 function movedTo(built: Rect, item: ObsItem, { canvas, imageSizes }: ObsScene): Partial<Rect> {
   const size = itemSize(item, imageSizes.get(item.sourceName) ?? item.browserSize);
-  // A capture in OBS that hasn't drawn anything yet has no size. The size from the service's scene is used for it.
+  // A capture in OBS has no size before it has drawn a picture. The app then uses the size from the service's scene.
   const box = itemBox(item, size.w >= 1 && size.h >= 1 ? size : { w: built.w, h: built.h });
   const inFrame = scaleIn(box, canvas);
   const sides = (['x', 'y', 'w', 'h'] as const).filter((side) => Math.round(box[side]) !== built[side]);
