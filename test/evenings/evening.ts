@@ -24,7 +24,9 @@ const QUIT_MS = 5000;
 
 export type Evening = (random: Random, clock: PaperClock, tell: Tell) => Promise<void>;
 
-/** Plays an evening. Returns the story of the evening if the app broke a rule, and undefined if all went well. */
+/**
+ * Plays a simulated evening. Returns the story of the evening if the app broke a rule, and undefined if all went well.
+ */
 export async function playEvening(seed: number, evening: Evening = play): Promise<string | undefined> {
   const clock = new PaperClock(START, inThisProcess);
   const story: string[] = [];

@@ -96,8 +96,8 @@ export function clockEvents(
 }
 
 /**
- * Returns the events that change the stream delay. Half of the evenings have none, because with a delay the test can't
- * tell exactly for how long viewers see nothing.
+ * Returns the events that change the stream delay. Half of the simulated evenings have none, because with a delay the
+ * test can't tell exactly for how long viewers see nothing.
  */
 export function delayEvents(random: Random, streamer: Streamer, watch: Watch): Events {
   if (random.pick([true, false])) return {};

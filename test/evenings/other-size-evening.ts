@@ -10,8 +10,8 @@ import { createStage, PLATFORMS } from './stage.ts';
 import { Viewers } from './viewers.ts';
 
 /**
- * Plays an evening with a broadcast of the streamer's OBS, followed by a Go Live. `pauseMs` is the time between the end
- * of the broadcast and the Go Live.
+ * Simulates a broadcast of the streamer's OBS, followed by a Go Live. `pauseMs` is the time between the end of the
+ * broadcast and the Go Live.
  */
 export const playOtherSizeEvening =
   ({ isStudioWarm, pauseMs }: { readonly isStudioWarm: boolean; readonly pauseMs: number }): Evening =>

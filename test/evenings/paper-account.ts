@@ -129,8 +129,8 @@ export class PaperAccount {
   }
 
   /**
-   * Whether the streamer has chosen an earlier stream delay again shortly after another delay. The app can't tell that
-   * from an outdated answer of the service, and may use the other delay until then.
+   * Whether the streamer has returned to an earlier stream delay within a short time. The app can't tell this delay
+   * from an outdated answer of the service, and may not use it at first.
    */
   get isDelayAskedAgain(): boolean {
     const [latest, ...others] = this.#delays;

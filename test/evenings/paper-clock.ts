@@ -1,6 +1,6 @@
 /**
- * Simulates the clock and the timers of an evening. It jumps from one timer to the next, so that hours pass within
- * seconds. vitest's own fake timers would be much slower.
+ * Simulates the clock and all timers. The clock jumps from one timer to the next, so that hours pass within seconds.
+ * vitest's own fake timers would be much slower.
  */
 import { vi } from 'vitest';
 import { steadyNow } from '#platform/os/steady-clock.ts';

@@ -9,7 +9,7 @@ import type { StartedObs } from '../../desktop/main/managed-obs/launch/connect.t
 import { ROAMING_FOLDER } from './paper-disk.ts';
 import type { PaperStudio } from './paper-studio.ts';
 
-/** The simulated OBS of the present evening. Only one evening is played at a time. */
+/** The hidden OBS of the simulated evening that is being played. Tests play only one evening at a time. */
 export const thisEvening: { studio?: PaperStudio } = {};
 
 vi.stubEnv('APPDATA', ROAMING_FOLDER);

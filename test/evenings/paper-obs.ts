@@ -148,7 +148,7 @@ export class PaperObs {
     return answer(data, refuse) ?? {};
   }
 
-  // These functions make changes that only OBS's own menus can make.
+  // The following functions make changes that are possible only in OBS's own menus.
 
   /** Copies the open collection of scenes, and continues with the copy without loading it. */
   duplicateCollection(name: string): void {

@@ -40,7 +40,7 @@ interface Collection {
   sources: Source[];
 }
 
-/** How the simulated OBS behaves on this evening. */
+/** Says how the simulated OBS behaves. The test chooses these values at random for each simulated evening. */
 export interface Habits {
   /** How long OBS needs to save its scenes after a scene was added or removed, in ms. */
   readonly saveMs: number;

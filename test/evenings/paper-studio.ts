@@ -98,7 +98,7 @@ export class PaperStudio {
       return { handle: { ...handle, reapplyAudioMatrix, stop }, password };
     };
 
-  // The app's code calls these functions when it starts OBS.
+  // The app's code calls the following functions when it starts OBS.
 
   startProgram(): ObsProgram {
     this.#tries += 1;

@@ -9,7 +9,7 @@ import type { Events } from './play-events.ts';
 import type { StudioJudge } from './studio-judge.ts';
 import type { StudioStage } from './studio-stage.ts';
 
-/** The events that always happen on an evening on which the streamer hides and mutes sources. */
+/** The events that happen on every simulated evening on which the streamer hides and mutes sources. */
 export const PUT_AWAY = [
   'a source is hidden',
   'a sound is muted',
@@ -23,9 +23,9 @@ export const PUT_AWAY = [
 
 /** How long the app may take to save a change, in ms. It may take longer if the last save took long. */
 const UNSAVED_MS = 10_000;
-/** How many times as long as the last save the app waits before it saves again. */
+/** After a save, the app waits this many times as long as the save has taken. Then it may save again. */
 const REST = 30;
-/** How long the app needs to learn of a change or of a finished save, in ms. */
+/** How long the app needs to notice that a scene in OBS has changed or that OBS has saved its scenes, in ms. */
 const MOMENT_MS = 100;
 /** For how long after a change of the scene the app may blame the new scene if OBS crashes, in ms. */
 const UNPROVEN_MS = 5000 + MOMENT_MS;
@@ -66,7 +66,7 @@ export class PutAway {
   events(random: Random, judge: Pick<StudioJudge, 'interrupt'>): Events {
     const byHand = (edit: (scenes: PaperScenes) => unknown) => () => {
       const { obs } = this.stage.ownObs;
-      // Allows only one change at a time, because OBS answers the app before it reports the next change.
+      // Allows only one change at the same moment, because a real streamer can't make two.
       if (!obs || this.#states.at(-1)?.since === this.#now) return false;
       edit(obs.scenes);
       this.#note(obs);
@@ -112,7 +112,10 @@ export class PutAway {
     this.#states.push({ since: this.#now, program, open });
   }
 
-  /** Compares a new OBS with the previous OBS. Nothing that the streamer had hidden, muted or left may come back. */
+  /**
+   * Compares a new OBS with the previous OBS. Sources that the streamer had hidden, sounds that were muted, and scenes
+   * that were no longer on air must not come back.
+   */
   #begin(obs: PaperObsProgram): void {
     if (obs === this.#obs) return; // Ignores an OBS that has only started its stream again.
     const { saveMs } = this.stage.ownObs.habits;

@@ -1,6 +1,6 @@
 /**
- * Simulates the streamer's PC without video and sound, which is twenty times faster. The broadcast is managed by the
- * app's real code, but the switching between sources and the ffmpegs are simulated.
+ * Simulates the streamer's PC without video and sound, so that a test runs twenty times faster. The app's real code
+ * manages the broadcast, but the switcher and the ffmpegs are simulated.
  */
 import { readConfig } from '#platform/os/config.ts';
 import type { Ffmpeg, FfmpegOptions } from '#platform/os/ffmpeg.ts';

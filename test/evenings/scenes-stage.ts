@@ -41,8 +41,8 @@ export interface ScenesStageOptions {
 export function createScenesStage({ isOnDisk }: ScenesStageOptions) {
   const service = new PaperService();
   /**
-   * The addresses to which the app has written while the other account was signed in. The scenes in OBS don't belong to
-   * that account.
+   * The service's addresses to which the app has written although the owner wasn't signed in. The app must never do
+   * that.
    */
   const writtenForOthers: string[] = [];
   service.onWrite = (name, path) => {
@@ -100,7 +100,7 @@ export function createScenesStage({ isOnDisk }: ScenesStageOptions) {
   const lastShow = new LastShow();
   eraseDisk();
   let running: PaperObs | undefined;
-  /** Whether OBS has ever been started on this evening. */
+  /** Whether OBS has been started since the beginning of the simulated evening. */
   let isLive = false;
   /** Whether the next OBS replaces an OBS that has crashed. */
   let goesOn = false;

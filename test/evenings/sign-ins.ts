@@ -36,7 +36,7 @@ const SIGN_OF_LIFE = /^\/api\/(devices\/.*|streaming\/relay\/(desktop-state|remo
  */
 const USAGE = '/api/analytics/desktop-event';
 const CHANGE_MS = 5000;
-/** The number of the first old Go Live. It is so high that no other Go Live of the evening has the same number. */
+/** Each Go Live from the phone has a number. This first number is so high that no number is used twice. */
 const FIRST_OLD_GO_LIVE = 1_000_000;
 const SETUPS = ['pc_scenes_sends', 'pc_sends', 'pc_studio'] as const;
 
@@ -108,7 +108,7 @@ export class SignIns {
     return startedAt > this.#newFrom;
   }
 
-  /** Whether the app may already be working for the other account. */
+  /** Whether this PC is changing from one account to another. Nobody can tell then for which account the app works. */
   get #isHandedOver(): boolean {
     const { isOwnerSignedIn, isOwnerUnheard } = this.stage.service;
     return isOwnerUnheard || (!isOwnerSignedIn && this.broadcast.isEnding());

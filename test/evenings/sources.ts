@@ -34,7 +34,7 @@ export interface Encoder {
   readonly pictures: Picture[];
 }
 
-/** Keeps all encoders of an evening, so that a test can tell from a picture which source has sent it. */
+/** Keeps all encoders of a simulated evening, so that a test can tell from a picture which source has sent it. */
 export class Encoders {
   readonly #all: Encoder[] = [];
 
@@ -140,7 +140,7 @@ export class Feed {
     this.publisher.send(...messages);
   }
 
-  /** Keeps the connection open without sending a picture, on evenings that are simulated without media data. */
+  /** Keeps the connection open without sending a picture, for tests that simulate no video and sound. */
   showLife(): void {
     if (!this.isStalled) this.publisher.send();
   }

@@ -97,7 +97,7 @@ export function createStage<Pc extends PaperPc = PaperPc>(
 class Phone {
   /** The stream from the phone of the account to which the broadcast belongs. Undefined while this phone isn't live. */
   feed: Feed | undefined;
-  /** The stream from the phone of the other account. Its picture must not appear in the broadcast. */
+  /** The stream from the phone of an account that isn't the owner. Its picture must not appear in the broadcast. */
   others: Feed | undefined;
   #endedAt = 0;
 

@@ -22,11 +22,14 @@ const INTERRUPTION_MS = 50_000;
 export const DARK_MS = 3000;
 /** How long the app may take to send the program over another relay or without a relay, in ms. */
 const MOVE_MS = 15_000;
-/** How long OBS may record without a broadcast, in ms. Of several Go Lives, the last may still wait for the service. */
+/**
+ * How long the hidden OBS may record without a broadcast, in ms. After a Go Live, OBS may already record while the app
+ * still waits for the service.
+ */
 const RECORDING_MS = 7000;
 /**
- * The longest stream delay that is set on an evening, in ms, plus the few seconds by which viewers may get the program
- * even later.
+ * The longest stream delay that is set on a simulated evening, in ms, plus the few seconds by which viewers may get the
+ * program even later.
  */
 const MOST_LATE_MS = 45_000;
 /**
@@ -39,7 +42,7 @@ const STOPPED_MS = 50_000;
  * the card for a while.
  */
 const AWAY_MS = DEFAULT_RECONNECT_GRACE_SEC * 1000 + 20_000;
-/** For how long nothing else happens after the PC has woken up, in ms. */
+/** How long the test waits after the PC has woken up before it lets the next event happen, in ms. */
 const WAKING_MS = 11_000;
 
 export class StudioJudge {
@@ -47,8 +50,8 @@ export class StudioJudge {
   readonly picture: WhosePicture;
   readonly elsewhere: TurnedElsewhere;
   /**
-   * How late viewers may get the program, in ms. It is 0 on half of the evenings, because with a stream delay the test
-   * can't tell exactly for how long viewers see nothing.
+   * How late viewers may get the program, in ms. It is 0 on half of the simulated evenings, because with a stream delay
+   * the test can't tell exactly for how long viewers see nothing.
    */
   readonly lateMs: number;
   /** Whether the program should be on air. `open` means that nobody can tell. */
@@ -69,11 +72,13 @@ export class StudioJudge {
   #refusal: string | undefined;
   /** When the streamer's OBS last sent a picture, or the phone last continued the broadcast of that OBS. */
   #obsOnAirAt = -Infinity;
-  /** When there was last a source or a running OBS, and whether viewers have seen anything since the last press. */
+  /** When a source was last connected, or the hidden OBS last ran. */
   #sourceAt = 0;
+  /** Whether viewers have seen a picture since the last Go Live or Stop. */
   #hasBegun = false;
   /**
-   * When the streamer's OBS was started, if it keeps sending after a Stop. It must stay off air until the next Go Live.
+   * When the streamer's OBS was started, if this OBS has kept sending after a Stop. Otherwise undefined. Viewers must
+   * not see this OBS before the next Go Live.
    */
   #stoppedObs: number | undefined;
   /** Until this time viewers may see the end of a broadcast that was stopped. */
@@ -114,7 +119,7 @@ export class StudioJudge {
     return this.isOver && this.#now <= this.#endingUntil;
   }
 
-  // These functions concern the account that is signed in on this PC.
+  // The following functions concern the account that is signed in on this PC.
 
   /** Whether viewers see the broadcast that the streamer has asked for. */
   get isOn(): boolean {
@@ -140,7 +145,10 @@ export class StudioJudge {
     return !this.stage.service.isOwnerSignedIn && !this.isLiveDue;
   }
 
-  /** Stops the broadcast for another account that waits for its end. The broadcast may be over already. */
+  /**
+   * Stops the broadcast, because another account has signed in and waits for this PC. The broadcast may be over
+   * already.
+   */
   endForOthers(): void {
     if (this.isOver) return;
     this.app?.ask('golive.stop', {});
@@ -157,7 +165,7 @@ export class StudioJudge {
     this.elsewhere.changeHands();
   }
 
-  // These functions concern the app on this PC.
+  // The following functions concern the app on this PC.
 
   appStarted(app: App): void {
     this.app = app;
@@ -189,8 +197,8 @@ export class StudioJudge {
     // Checks whether a broadcast is on. A Go Live doesn't replace it, even if viewers see only its card or it waits for
     // the phone.
     const isTaken = isBroadcasting && (!stage.studio.isStreaming || this.isDark || this.#isPhoneMissed);
-    // Checks whether the streamer's own OBS would go on air first. The app may also believe so if OBS has left while
-    // the media process was down.
+    // Whether Go Live would show the streamer's own OBS. The app may still expect this OBS if it has disconnected while
+    // the media process wasn't running.
     const isObsNext = stage.obs.isStreaming || shadow.obsHeldBecause !== null;
     return stage.service.mood === 'answering' && this.#canObsStart && !isObsNext && !isTaken;
   }
@@ -200,7 +208,7 @@ export class StudioJudge {
     return ownObs.canLaunch && !pc.isPortTaken && service.mood !== 'signed out';
   }
 
-  // These functions note what the streamer presses on this PC.
+  // The following functions note what the streamer presses on this PC.
 
   #press(wish: 'live' | 'open' | 'none'): number {
     this.#wish = wish;
@@ -258,7 +266,7 @@ export class StudioJudge {
     this.#isPhoneMissed = false;
   }
 
-  // These functions note what the streamer presses on other devices.
+  // The following functions note what the streamer presses on other devices.
 
   /**
    * Whether the phone has sent a Go Live that the app hasn't read yet. Nobody can tell then whether it came before a
@@ -305,7 +313,7 @@ export class StudioJudge {
     if (!this.app || isAtOnce || this.#isPhoneUnread) this.elsewhere.isOvertaken();
   }
 
-  // These functions note other events.
+  // The following functions note events in which the streamer presses no button.
 
   /** Notes a trouble that can prevent the hidden OBS from going on air, but never ends its broadcast. */
   mayKeepOff(): void {
@@ -351,7 +359,7 @@ export class StudioJudge {
     this.#backBy = Math.max(this.#backBy, this.#now + MOVE_MS + this.stage.service.lagMs);
   }
 
-  /** How long no other event may happen, in ms. */
+  /** How long the test must still wait before it lets the next event happen, in ms. */
   get quietMs(): number {
     return this.#quietUntil - this.#now;
   }
@@ -384,7 +392,7 @@ export class StudioJudge {
   check(): string | undefined {
     const { ownObs } = this.stage;
     const end = this.elsewhere.look();
-    // The streamer's OBS continues on air by itself if the relay is turned off that merged its picture with others.
+    // The end of the broadcast stops the streamer's OBS only while the relay is off. Otherwise OBS stays on air.
     if (end === 'told' && this.elsewhere.isOn('relayOff')) this.picture.stopped();
     if (end === 'over' || this.#isGoneForGood()) this.broadcastEnds();
     const isSettled = this.#now > this.#pressedAt + MOVE_MS + this.lateMs;
@@ -401,8 +409,8 @@ export class StudioJudge {
   }
 
   /**
-   * Returns a description of a source that is on air unasked, or undefined. OBS may go on air by itself, and the phone
-   * may continue its broadcast for a while.
+   * Returns a description of a source that is on air without a Go Live, or undefined. Only the streamer's OBS may be on
+   * air without a Go Live, and the phone may continue the broadcast of this OBS for a while.
    */
   #unasked(): string | undefined {
     const phoneAt = Math.max(0, ...this.stage.seen().map(({ origin, at }) => (origin === 'the phone' ? at : 0)));

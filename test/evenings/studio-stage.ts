@@ -40,7 +40,9 @@ export function createStudioStage(random: Random, clock: PaperClock, isQuick: bo
     ...stage,
     clock,
     stepMs,
-    /** The app's hidden OBS. The picture that it sends is `studio`. */
+    /**
+     * The app's hidden OBS, which the app can start and end. `stage.studio` simulates the picture that this OBS sends.
+     */
     ownObs: new PaperStudio(stage.studio),
     seen: () => seenBy([...PLATFORMS, ...RELAYS]),
     isLitSince,

@@ -10,8 +10,8 @@ import { PaperStudio } from './paper-studio.ts';
 import { createStage } from './stage.ts';
 
 /**
- * Plays an evening with a Go Live that the phone takes back. With `isInLine`, the Go Live has to wait until the app has
- * ended another start of OBS.
+ * Simulates a Go Live that the phone takes back. With `isInLine`, the app is still busy with an earlier start of OBS,
+ * so the Go Live has to wait.
  */
 export const playTakenBackEvening =
   ({ isInLine }: { readonly isInLine: boolean }): Evening =>

@@ -25,8 +25,8 @@ export class TurnedElsewhere {
    */
   #doubtedUntil = 0;
   /**
-   * An end of the broadcast that the app will read from the service, and that it can recognise as newer than the last
-   * press.
+   * The latest end of the broadcast on another device, if the app must follow it. `by` is the time by which the app
+   * must have ended the broadcast.
    */
   #due: { readonly end: Switch; readonly by: number; isTold: boolean } | undefined;
 
@@ -41,7 +41,7 @@ export class TurnedElsewhere {
     return READ_MS + this.stage.service.lagMs;
   }
 
-  /** The time from which on the app could always read the service's answers. */
+  /** The time since which the app has been able to read the service's answers. */
   get readableSince(): number {
     return this.stage.service.mood === 'answering' ? this.#answeringSince : this.#now;
   }
@@ -51,7 +51,7 @@ export class TurnedElsewhere {
     this.#answeringSince = this.#now;
   }
 
-  /** Notes that the app doesn't know yet how the settings of another account are. */
+  /** Notes that this PC has a new owner, whose settings the app hasn't read yet. */
   changeHands(): void {
     this.answersAnew();
     this.isOvertaken();
@@ -69,7 +69,7 @@ export class TurnedElsewhere {
     return isOn[which];
   }
 
-  /** Returns for how long the app could have read that this setting is off, in ms. */
+  /** Returns for how long the service has been telling the app that this setting is off, in ms. */
   offMs(which: Switch): number {
     return this.#now - Math.max(this.#onAt[which], this.readableSince);
   }
@@ -83,7 +83,10 @@ export class TurnedElsewhere {
     this.#due = isNews ? { end, by: this.#now + this.readMs, isTold: false } : undefined;
   }
 
-  /** Notes that the streamer has pressed something newer, so that the end on another device no longer counts. */
+  /**
+   * Notes that the streamer has pressed Go Live or Stop. After that, the app need not follow an earlier end of the
+   * broadcast on another device.
+   */
   isOvertaken(): void {
     this.#due = undefined;
   }
@@ -92,7 +95,10 @@ export class TurnedElsewhere {
     return this.stage.service.account.toldSince >= this.#endedSince && this.#now >= this.#doubtedUntil;
   }
 
-  /** Returns `told` when the app learns of the end of the broadcast, and `over` when the app must have ended it. */
+  /**
+   * Returns `told` when the app learns that the broadcast was ended on another device. Returns `over` when the time is
+   * up in which the app had to end the broadcast.
+   */
   look(): 'told' | 'over' | undefined {
     for (const which of ['endForEveryone', 'relayOff', 'studioOn'] as const) {
       if (this.isOn(which)) this.#onAt[which] = this.#now;

@@ -99,7 +99,7 @@ export function upheavalsInObs(world: EditsWorld): Events {
       const held = (obs.groups.get(item.input)?.items ?? []).map(({ input }) => tagOf(obs.inputs.get(input)));
       obs.ungroup(sceneName, item);
       for (const tag of held) {
-        watch.raise('OBS', id, tag, []); // Each source of the group takes the place of the group.
+        watch.raise('OBS', id, tag, []); // In the order of layers, the sources take the place of their dissolved group.
         wishes.allow(`${id} ${tag} there`, true);
         for (const freed of itemsOf(obs, id, tag)) allowPlace(id, tag, freed.transform);
       }

@@ -1,6 +1,6 @@
 /**
- * Checks all evening what viewers see: nothing that the streamer hasn't asked for, no broken picture, and no gap that
- * is longer than the app needs.
+ * Checks what viewers see during a simulated evening: nothing that the streamer hasn't asked for, no broken picture,
+ * and no gap that is longer than the app needs.
  */
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import { DEFAULT_RECONNECT_GRACE_SEC } from '#shared/irl/cards/connection-card.ts';
@@ -33,10 +33,7 @@ const PULL_BACK_MS = 10_000;
  * another size have to wait until then.
  */
 const SIZE_MS = 2 * GRACE_SEC * 1000;
-/**
- * How much longer viewers may see the card, until the app has noticed that the last source is gone and has ended the
- * broadcast.
- */
+/** How long the app may take to end the broadcast after viewers have seen the card for its full time, in ms. */
 const CARD_MS = 10_000;
 /** How long the app may take to send the delayed part of a broadcast and to end the broadcast, in ms. */
 const DRAINED_MS = 60_000;
@@ -53,18 +50,20 @@ export class Watch {
   readonly #wrongs: string[] = [];
   /** For each platform, the time until which its viewers may rightly see nothing. */
   readonly #excusedUntil = new Map<string, number>();
-  /** The names of the sources that viewers could see, and the time since which the names haven't changed. */
+  /** The names of the sources that viewers could see. */
   #names = '';
+  /** When `#names` last changed. */
   #neededSince = 0;
   #undrainedAt = 0;
   #mediaPid = 0;
   #pullEndedAt = 0;
-  /** When there was last a source that viewers could see, and when there was last any source. */
+  /** When a source that viewers could see last sent a picture. */
   #showableAt = 0;
+  /** When any source was last connected. */
   #sourceAt = 0;
   /**
-   * Whether the app had already read how long to show the card when the last source left. If it reads that later, it
-   * uses its default.
+   * False if the last source left before the app had read how long to show the card. The app then uses its default
+   * time.
    */
   #wasGraceKnown = false;
   /** Whether viewers have seen a picture since the last Go Live. */
@@ -167,7 +166,7 @@ export class Watch {
     const showable = this.#showable();
     const now = steadyNow();
     for (const { name, server, latestLive } of this.#platforms) {
-      // Accepts any gap at a platform whose connection is slow.
+      // Viewers of a platform with a slow connection may see nothing for any length of time.
       const isNarrow = [name, ...RELAYS].some((host) => stage.serverOf(host).linePace < 1);
       if (!stage.isReachable(name) || server.isStuck || isNarrow) this.excuse(0, name);
       const litAt = Math.max(...[{ latestLive }, ...this.#relays].map((viewers) => viewers.latestLive?.at ?? 0));
@@ -304,18 +303,18 @@ export class Watch {
     const isPodMissing = relay.pod === true && !(relay.hostname && isReachable('pod') && !serverOf('pod').isStuck);
     if (isPodMissing) return {};
     const needed = { OBS: [obs.feed] };
-    // An OBS that is on air by itself stays on air for as long as it is connected.
+    // If the picture of the streamer's OBS is on air without the switcher, viewers can see no other source.
     if (activeStreamPath?.startsWith('/live/')) return needed;
-    // The hidden OBS shows the phone's picture, if the phone has been connected since the last Go Live. It then needs
-    // both streams.
+    // If the phone was live at some time since the last Go Live, the hidden OBS shows the phone's picture. The app then
+    // needs the streams of both the hidden OBS and the phone.
     const isPhoneComposed = phone.seenAt > Math.max(studio.startedAt, this.streamer.beganAt);
     if (studio.isStreaming) return { ...needed, studio: isPhoneComposed ? [studio.feed, phone.feed] : [studio.feed] };
     return relay.enabled !== true && isPhoneWanted ? { ...needed, phone: [phone.feed] } : needed;
   }
 
   /**
-   * Returns how long a source may wait until viewers see it. If its picture has another size, it may have to wait until
-   * the app expects no other source back.
+   * Returns how long it may take until viewers see a source, in ms. If the source's picture has another size than the
+   * program, the app first waits for earlier sources to return.
    */
   #patienceWith({ encoder: { size, picturesPerGroup } }: Feed): number {
     const shown = [...this.#platforms, ...this.#relays].flatMap(({ latestLive }) => latestLive ?? []);

@@ -28,8 +28,8 @@ export class WhosePicture {
   }
 
   /**
-   * Notes a Stop. The streamer's own OBS had no broadcast of its own if viewers saw it only until the hidden OBS had
-   * started.
+   * Notes a Stop. If the hidden OBS is running, the Stop counts for the hidden OBS, even if viewers saw the streamer's
+   * own OBS.
    */
   stopped(): void {
     this.#isObsStopped = this.is('OBS') && this.stage.ownObs.running === 0;
@@ -41,15 +41,18 @@ export class WhosePicture {
     this.#isStudioAsked = true;
   }
 
-  /** Notes that OBS or the app has been started again. OBS then goes on air by itself. */
+  /**
+   * Notes that the streamer's OBS or the app has been started again. The streamer's OBS then goes on air without a Go
+   * Live.
+   */
   obsBeginsAnew(): void {
     this.#isObsStopped = false;
   }
 
   /** Notes a Go Live. `isSure` tells whether viewers will certainly see a picture after it. */
   goLive(isSure: boolean): void {
-    // Viewers certainly see the last source again if it was the hidden OBS, or the streamer's OBS while no phone is
-    // connected. After a broadcast of the phone, a Go Live on the PC shows the hidden OBS.
+    // Whether Go Live certainly shows the source of the last broadcast again. After a broadcast of the phone, Go Live
+    // shows the hidden OBS instead.
     const isSame = this.is('the studio') || (this.isObsNext && !this.stage.phone.feed);
     if (!isSure) this.#shown = undefined;
     else if (isSame) this.#due = this.#shown;

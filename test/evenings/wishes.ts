@@ -16,7 +16,9 @@ interface Wish {
    * later.
    */
   readonly others: readonly Value[];
-  /** Values that the same device has set just before. The app may still write them. */
+  /**
+   * Values that the streamer chose shortly before the present value, all on one device. The app may still write them.
+   */
   readonly earlier: readonly Value[];
   /** Whether the app may never have seen this change, for example because OBS crashed right after it. */
   readonly isUnseen?: true;
@@ -37,7 +39,7 @@ const HELD_MS = 9000;
 
 export class Wishes {
   readonly #wishes = new Map<string, Wish>();
-  /** Edits that no longer have to last, but may still be written. */
+  /** Changes that the test no longer checks. The app may still write them to the service later. */
   readonly #forgotten = new Map<string, Wish>();
   /** When the app last had to wait for the service. It may write changes from before this time at any later moment. */
   troubledAt = 0;
