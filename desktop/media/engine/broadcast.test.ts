@@ -160,6 +160,19 @@ test.each<[string, SwitcherMode]>([
   expect(running.size).toBe(0);
 });
 
+test('an OBS that loses its connection just as a studio starts does not lose its broadcast', async () => {
+  const { broadcast, world, running, settled } = createBroadcast('2b');
+  broadcast.publishBegan('obs', '/live/rerududi');
+  world.activeSource = 'B';
+  broadcast.publishBegan('mix', '/mixed/1');
+  await settled();
+  broadcast.publishEnded('obs', true);
+  world.mode = 'studio';
+  broadcast.studioBegan();
+  await settled();
+  expect(running.size).toBe(2);
+});
+
 test("a Go Live with the studio shows nothing before the studio's picture, though the phone is there", async () => {
   const { broadcast, world, running, settled } = createBroadcast('2b');
   broadcast.publishBegan('phone', '/irl/A');

@@ -409,7 +409,9 @@ export class Broadcast {
     if (!this.fanOut.isSending) this.world.parts.switcher.stop();
     this.#resumeSwitching();
     const source = this.shownSource;
-    if (source && this.fanOut.isSending) this.sourceCommitted(source);
+    // Viewers may still see the last picture of an OBS that has just gone. Its broadcast waits for OBS to come back.
+    const isObsLost = source === 'B' && !this.permit.covers('B');
+    if (source && !isObsLost && this.fanOut.isSending) this.sourceCommitted(source);
   }
 
   /**
