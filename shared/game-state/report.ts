@@ -1,6 +1,6 @@
 /**
  * Defines the report that tells the service which game the streamer plays, and whether a match is running.
- * `normalizeReport` checks a report and replaces unknown words in it.
+ * `normalizeReport` checks a report. It replaces a value that the service doesn't know with a default value.
  */
 import { finiteNumber, isRecord, joinedText, recordOf } from '../outside-data.ts';
 

@@ -150,8 +150,8 @@ export class SourceSwitcher {
   }
 
   /**
-   * Replaces the card. If viewers see the old card at the moment, it stays on air, unless its size differs from the
-   * program's size.
+   * Replaces the card. If the old card had the wrong size for the program, viewers who should see a card see none. They
+   * get the new card at once.
    */
   setFallbackTags(tags: readonly FlvTag[]): void {
     const isMissed = this.active === FALLBACK && !this.#cardFits();

@@ -72,7 +72,7 @@ test("after a crash viewers see a source where it was, though the streamer had m
   await ask('SetStudioModeEnabled', { studioModeEnabled: true });
   await sleep(500);
   await ask('SetSceneItemTransform', { ...item, sceneItemId, sceneItemTransform: { positionX: 427 } });
-  // By the end of this pause the service has the new place, too. The next OBS gets its scenes from the service.
+  // During this pause the app sends the item's new position to the service, from which the next OBS gets its scenes.
   await sleep(5000);
   handle.obs.kill('SIGKILL');
   await handle.stop();

@@ -106,8 +106,8 @@ interface ReplacedBlock {
    */
   readonly until: number;
   /**
-   * How often pages had changed the stream delay when the service repeated an old request. Undefined if the service
-   * hasn't repeated the request.
+   * The service may repeat an old request for a stream delay. This is the number of changes that the app's pages had
+   * made to the delay by then. Undefined if the service hasn't repeated the request.
    */
   againAfter?: number;
 }

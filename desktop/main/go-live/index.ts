@@ -245,8 +245,8 @@ export function createGoLive(world: GoLiveWorld) {
   };
 
   /**
-   * Ends the relay's session by calling `end` as soon as the program is off air. If the streamer goes live again before
-   * that, the session stays open.
+   * After a Stop, waits until the program is off air, and then calls `end`, which ends the relay's session. If the
+   * streamer presses Go Live while viewers still get the delayed rest, the session stays open.
    */
   const onceOff = async (end: () => void) => {
     const isStopped = () => words.latest().says === 'stop';
@@ -275,8 +275,8 @@ export function createGoLive(world: GoLiveWorld) {
       if (studioTurned?.isOn && !shared.cloudStudioEnabled) studioTurnedOn(studioTurned);
       if (!desiredStudio.isOn() && !cloudStudio.isEngaged()) cloudStudio.endSession();
       void cloudStudio.follow(status);
-      // If `isGoLiveNext` is true, the app keeps a running studio for the next broadcast, but may restart the studio
-      // with a new picture size. During a broadcast, such a restart would interrupt the program.
+      // While a Go Live is under way, the app keeps the studio running, and restarts it if the picture size has
+      // changed. During a broadcast, such a restart would interrupt the program.
       const isGoLiveNext = waysLive.isUnderWay() && !streaming.isBroadcasting;
       studio.follow(status, desiredStudio.isOn() || (studio.isUp() && isGoLiveNext));
     },

@@ -31,7 +31,7 @@ const MAX_OUTCOME = 40;
 export function createRemoteOrders({ apiFetch, preferences, isTaken, stoppedAt, start }: RemoteOrdersWorld) {
   let isRunning = false;
   /**
-   * The values `since` of the Go Lives from the phone to which the app has already reacted. An outdated status may
+   * The Go Lives from the phone that the app has already handled, by their start time `since`. An outdated status may
    * report such a Go Live again.
    */
   const handled = new Set<unknown>();

@@ -22,8 +22,8 @@ export function createMissedPresses() {
     has: (place: Omit<Overlay, 'visible'>) => presses.has(keyOf(place)),
     all: () => [...presses.values()],
     /**
-     * Updates the remembered overlays from the scenes in `list`, since the streamer may have shown or hidden them on
-     * another device meanwhile.
+     * The app remembers which overlays it still has to show or hide in OBS. Updates this memory from the scenes in
+     * `list`, because the streamer may have changed the same overlays again on another device.
      */
     follow({ list }: Pick<ReturnType<WithEdits>, 'list'>): void {
       for (const [key, overlay] of presses) {

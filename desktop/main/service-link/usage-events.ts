@@ -1,4 +1,7 @@
-/** Tells the service when the first source of the streamer gets a picture and when the last source has lost it. */
+/**
+ * Tells the service when the streamer begins to send a picture, from any source, and when no source sends a picture any
+ * more.
+ */
 import { platformWord } from '#platform/os/platform-word.ts';
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import type { ApiFetch } from '#protocol/api-result.ts';

@@ -1,6 +1,6 @@
 /**
- * Follows matches of games that don't report them to the app. A page of the service watches the game's picture in a
- * hidden window.
+ * Follows matches of games that don't report them to the app. For this, the app opens a page of the service in a hidden
+ * window, and the page watches the game's picture.
  */
 import type { Feature } from '../app/feature.ts';
 import { createVisionWindow, type VisionWindowWorld } from './vision-window.ts';

@@ -58,8 +58,8 @@ function createScenario(seed: number) {
   };
 
   /**
-   * What the streamer has asked for since the last Stop. If the streamer cancels Go Live, `goLive` becomes false at
-   * once, and `goLiveOnAir` becomes false when the program ends.
+   * What the streamer has asked for since the last Stop. `goLive` is true while a Go Live applies. `goLiveOnAir` is
+   * true while viewers see a program that began with a Go Live, even if the streamer has cancelled the Go Live since.
    */
   const asked = { goLive: false, goLiveOnAir: false, streamerObs: false };
   /**

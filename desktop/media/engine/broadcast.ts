@@ -123,8 +123,8 @@ export class Broadcast {
   }
 
   /**
-   * Whether the streamer's OBS streams but isn't on air, because the program shows the phone. The phone goes on air
-   * only after the streamer has pressed Go Live.
+   * Whether the streamer's OBS can't go on air because the program already shows the phone. Viewers see neither of the
+   * two until the streamer presses Go Live.
    */
   get isObsBehindPhone(): boolean {
     const { isObsSending, streamerObs, isGiven } = this.permit;
@@ -310,7 +310,7 @@ export class Broadcast {
     const source = this.shownSource;
     const path = this.programPath;
     if (this.fanOut.isSending) {
-      // The streamer's OBS can stay on air without Go Live, because the streamer has started the stream in OBS.
+      // The streamer has started the stream in OBS itself, so OBS stays on air even if the streamer cancels a Go Live.
       if (this.permit.covers(source)) this.#showOnAir(source);
       // Without Go Live, the phone and the studio must not stay on air.
       else if (!isOrdered && isRealSource(source) && !this.world.parts.delay.isDraining) this.#endUnasked();
@@ -415,8 +415,8 @@ export class Broadcast {
   }
 
   /**
-   * Called when the studio has ended. The switcher accepts only pictures of the studio's size, so the app also stops
-   * the switcher if nothing is on air.
+   * Called when the studio has ended. If nothing is on air, the app also stops the switcher, because the next source
+   * may have another picture size than the studio.
    */
   studioEnded(): void {
     const { switcher } = this.world.parts;

@@ -11,8 +11,8 @@ const PATIENCE_MS = 2000;
 
 export type DestinationCalls = Pick<Remote<HostCalls>, 'fetchKeys' | 'lastKeys'>;
 /**
- * Asks the service for the list of destinations, or for the key of one destination. Returns undefined if no answer is
- * known.
+ * Asks the service for the list of destinations, or for the key of one destination. Returns undefined if there is no
+ * answer.
  */
 export type AskService = DestinationCalls['fetchKeys'];
 

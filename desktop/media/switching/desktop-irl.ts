@@ -317,8 +317,8 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
   }
 
   /**
-   * Called when this PC can't receive the phone's stream. Source A then counts as connected while the studio sends a
-   * picture.
+   * Called when this PC can't receive the phone's stream, and so can't tell whether the phone still sends. Source A
+   * then counts as connected as long as the studio sends a picture.
    */
   phoneUnheard(): void {
     this.#phoneJudge.forget();

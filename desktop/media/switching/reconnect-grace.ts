@@ -41,7 +41,7 @@ export class ReconnectGrace {
     this.begin('Go Live');
   }
 
-  /** Calls `then` after `ms` milliseconds. Does nothing if the app is already waiting for a source. */
+  /** Calls `then` after `ms` milliseconds. Does nothing if another wait is already running. */
   postpone(ms: number, then: () => void): void {
     if (!this.#timer) this.#wait(ms, then);
   }

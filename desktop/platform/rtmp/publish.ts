@@ -13,7 +13,7 @@ const SILENT_MS = 2000;
 
 export interface Publisher {
   readonly socket: Socket;
-  /** Whether the app itself sends the stream, or has started the ffmpeg or OBS that sends the stream. */
+  /** True if the stream comes from the app itself, or from an ffmpeg or OBS that the app has started. */
   readonly isOwn: boolean;
 }
 

@@ -5,8 +5,8 @@ const GAME = 'apex';
 const edge = (atMs: number, more: object = {}) => ({ gameSlug: GAME, event: 'match_end', atMs, ...more });
 
 /**
- * Gives `shadow` the events that the game has reported (`truths`) and the events that the app has seen on the screen
- * (`candidates`). Returns what `shadow` decides about them at the time `judgedMs`.
+ * `shadow` compares the events that the app has seen on the screen (`candidates`) with the events that the game has
+ * reported (`truths`). This function returns the results that `shadow` has at the time `judgedMs`.
  */
 function measure(truths: readonly number[], candidates: readonly number[], judgedMs: number, shadow = makeShadow()) {
   shadow.arm(GAME);

@@ -105,7 +105,7 @@ export class DelayCard {
     if (this.#isOnAir) this.#loop.pump(now, () => this.#chooseNext(now));
   }
 
-  /** Takes the card off air, and drops the rest of the countdown. */
+  /** Takes the card off air, even if the countdown on the card hasn't reached zero. */
   leaveAir(): void {
     this.#isOnAir = false;
     this.#showsCountdown = false;

@@ -348,8 +348,8 @@ export class DelayPipe {
     const end = this.#held.end - targetMs;
     this.#targetMs = targetMs;
     if (isLive && position > end) {
-      // The actual delay can be shorter than the streamer has set, and even shorter than the new setting. Viewers then
-      // skip nothing.
+      // The streamer has set a shorter delay, but viewers see the program with an even shorter delay already. They skip
+      // nothing.
       if (position - end < ABSORB_MIN_SEC * 1000) this.#holdAt = undefined;
       return;
     }

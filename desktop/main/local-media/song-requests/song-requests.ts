@@ -80,8 +80,8 @@ export function createSongRequests({ apiFetch, preferences, quitting, ...world }
       return;
     }
     knownAt = performance.now();
-    // Updates the list of song requests before the settings. If the settings came first, a change of the music player
-    // could start music during a song request.
+    // Updates the list of song requests before the settings. If the app first read in the settings that it must control
+    // another music player, it could start music during a song request.
     await perform(engine.setQueue(readQueue(data)));
     const settings = readSettings(data);
     if (settings) await anchor.setSettings(settings);

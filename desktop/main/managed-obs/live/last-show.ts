@@ -153,8 +153,8 @@ export class LastShow {
   }
 
   /**
-   * Called before the app changes the scene with which OBS starts. If the new scene may make OBS crash, the app
-   * remembers the old scene (`saved`) for its next run.
+   * Called before the app changes the scene with which OBS starts. If the new scene may make OBS crash, the app keeps
+   * the old scene (`saved`) for the next time that the app itself starts.
    */
   replaceSaved(saved: string | undefined): void {
     if (saved !== this.#program && this.#deadly.isSuspect(this.#program)) this.memory.program ??= saved;

@@ -17,7 +17,9 @@ interface Seen {
 
 export class SeenPlaces {
   #seen: Seen | undefined;
-  /** The ids of the items that the streamer has moved in the preview since viewers last saw the scene change. */
+  /**
+   * The ids of the items that the streamer has moved in the preview. Viewers still see these items at their old places.
+   */
   readonly #moved = new Set<unknown>();
   /** The requests that put the items of a restarted OBS back to where the streamer has moved them. */
   #prepared: readonly ObsData[] = [];
@@ -29,7 +31,10 @@ export class SeenPlaces {
     if (eventType === 'SceneItemTransformChanged' && isOnProgram) this.#moved.add(eventData.sceneItemId);
   }
 
-  /** Call this when viewers see the scene on program as it is now. Never fails. */
+  /**
+   * Remembers at which places the items of the scene on program are now. Call this only at a moment when viewers see
+   * the items at these places. Never fails.
+   */
   async look(obs: Obs): Promise<void> {
     this.#moved.clear();
     try {
@@ -43,8 +48,8 @@ export class SeenPlaces {
   }
 
   /**
-   * Puts the items of a restarted OBS to where viewers saw them last, if viewers are to see this scene again. Call this
-   * before viewers see it. `former` has the names of the inputs before the restart, by their names after it. Never fails.
+   * Moves the items of the scene `sceneName` in a restarted OBS to the places where viewers last saw them. Call this
+   * before viewers see the scene. `former` maps each input's new name to its name before the restart. Never fails.
    */
   async restore(obs: Obs, sceneName: string | undefined, former: ReadonlyMap<string, string>): Promise<void> {
     const seen = this.#seen;

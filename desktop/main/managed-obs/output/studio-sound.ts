@@ -77,8 +77,8 @@ export class StudioSound {
       // The app must not stop a recording that the streamer has started by hand in OBS.
       const isOurs =
         this.#isSending || recordingSettings({ audioSplit, audioMatrix }, this.#multicastUrl) !== undefined;
-      // During a broadcast, viewers may get their sound through OBS's recording output. So the app stops this output
-      // only at the start of a broadcast.
+      // Viewers may get their sound through OBS's recording output, so the app must not stop this output during a
+      // broadcast. It stops the output only just before a broadcast begins.
       if (isOurs && options?.goLive) {
         await stopRecording(this.#obs);
         this.#isSending = false;

@@ -27,8 +27,8 @@ export interface FirstEncoder {
 const encoderFile = (profile: string): string => join(profile, 'streamEncoder.json');
 
 /**
- * Returns settings for the encoder that an OBS profile uses. Returns undefined if OBS already uses such settings, which
- * it does only in advanced mode.
+ * Returns the encoder settings that the app must write into an OBS profile. Returns undefined if the profile already
+ * has encoder settings and is in OBS's advanced mode, because OBS then uses them.
  */
 export const firstEncoder = (profile: string): FirstEncoder | undefined =>
   existsSync(encoderFile(profile)) && !read(profile).isSimple ? undefined : settingsFor(profile, encoderOf(profile));

@@ -123,7 +123,8 @@ function createNamer(
       .filter((name) => !grouped.has(nameOf(name)))
       .toSorted((a, b) => Number(namesBeside.has(nameOf(b))) - Number(namesBeside.has(nameOf(a))));
     const alike = left.findLast((name) => isShown.get(nameOf(name)) === visible) ?? left.at(-1);
-    // An item in a group gets an input name of its own only if enough names remain for the items outside of groups.
+    // Each new name fits only one item. Items outside of groups get their names first, and an item in a group gets one
+    // only if a name is left.
     const free = left.length > beside.length ? alike : undefined;
     if (free !== undefined) grouped.add(nameOf(free));
     const name = free ?? names.at(-1);

@@ -150,8 +150,8 @@ export function createFollower(world: FollowWorld) {
       refused.delete(key);
       console.log(`[reconcile] applied overlay ${key} → ${visible}`);
     } catch (error) {
-      // If the scene can be edited only in OBS for now, the app tries again later to show or hide the overlay. After
-      // any other error, the app tries again only when it has rebuilt the scene.
+      // OBS couldn't show or hide the overlay. If the scene can be edited only in OBS for now, the app tries again
+      // later. Otherwise the app tries again only when it has rebuilt the scene.
       const { scene } = inObs.shown(sceneId) ?? {};
       if (!scene || !inObs.isEditedAlone(sceneId, scene)) refused.set(key, visible);
       console.warn(`[reconcile] setOverlay ${key} deferred (won't retry until scene re-applies): ${errorText(error)}`);

@@ -67,8 +67,8 @@ export const ensureMusicAudioCapture = answering(
         inputSettings,
         sceneItemEnabled: true,
       });
-      // Selects the window of Vesk.Stream in the new input. If OBS doesn't list that window, OBS still finds
-      // Vesk.Stream by the file name in `inputSettings`.
+      // Selects this app's own window in the new input. If OBS doesn't list the window, OBS still finds the app by the
+      // file name in `inputSettings`.
       await pointAtApp(obs, exeName).catch(() => undefined);
       return done('created');
     }

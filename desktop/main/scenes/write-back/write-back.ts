@@ -122,7 +122,7 @@ export function createWriteBack(world: WriteBackWorld) {
       inObs.leave();
     } else if (eventType === 'CurrentSceneCollectionChanged') {
       inObs.enter({ isHome: collection === home });
-      // When OBS reopens the scene collection with the service's scenes, the app reads all these scenes at once.
+      // When OBS reopens the scene collection with the service's scenes, the app immediately reads all these scenes.
       // Otherwise, the streamer's last edits could be lost.
       if (!inObs.isAway()) for (const id of inObs.scenesWith()) noteEdit(id, true);
     } else if (inObs.isAway()) {

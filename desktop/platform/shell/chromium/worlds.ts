@@ -134,7 +134,8 @@ function openPassage(line: EventTarget, here: string, there: string, offer: Call
 
   const callThere = (key: number, args: unknown[]): unknown => {
     line.dispatchEvent(new CustomEvent(`call ${there}`, { detail: { key, args: args.map(pack) } }));
-    // `dispatchEvent` returns only after its listeners have run. They have put the result of the call into `outcome`.
+    // `dispatchEvent` returns only after its listeners have run. They have called the wanted function and stored its
+    // result in `outcome`.
     if ('thrown' in outcome) throw new Error(outcome.thrown);
     return unpack(outcome.returned);
   };
