@@ -22,6 +22,11 @@ export interface AppWindows {
 }
 
 const WORKER = 'app-windows.js';
+/** Waits until Chromium has given the extension its functions, which can take a moment longer on a busy machine. */
+const HAS_FUNCTIONS = `new Promise((resolve) => {
+  const look = () => (typeof chrome === 'undefined' ? setTimeout(look, 10) : resolve());
+  look();
+})`;
 const MANIFEST = {
   manifest_version: 3,
   name: 'Windows without an address bar',
@@ -77,7 +82,9 @@ function startWorker(devtools: DevTools): Promise<DevToolsSession> {
       if (!url.endsWith(`/${WORKER}`)) return;
       devtools.send('Target.attachToTarget', { targetId, flatten: true }).then(({ sessionId }) => {
         const worker = devtools.session(sessionId);
-        worker.on('Runtime.executionContextCreated', () => resolve(worker));
+        worker.on('Runtime.executionContextCreated', () => {
+          evaluate(worker, HAS_FUNCTIONS).then(() => resolve(worker), reject);
+        });
         worker.tell('Runtime.enable');
       }, reject);
     });
