@@ -158,7 +158,7 @@ export function startApp(pc: PaperPc, service: Pick<PaperService, 'request'>, ob
     streaming,
     /** Tells the app that somebody has signed in on this PC. */
     signedIn: () => main.enter(account.signedIn),
-    /** Calls a function of the app, as a page would. */
+    /** Calls a function of the app, as the page in the app's window would. */
     ask: <Channel extends keyof typeof handlers>(
       channel: Channel,
       argument: Parameters<(typeof handlers)[Channel]>[0],

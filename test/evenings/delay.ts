@@ -32,7 +32,10 @@ export class Delay {
   #steadyFrom = 0;
   /** The stream delay that the app has reported last, in seconds. */
   #targetSec = 0;
-  /** When the app last made the stream delay longer. Only that restores a delay that has shrunk. */
+  /**
+   * When the app last made the stream delay longer. A delay that has shrunk returns to its full length only at such a
+   * moment.
+   */
   #raisedAt = 0;
   /**
    * Whether the streamer has chosen to play out what the stream delay holds. The rest of the broadcast may then reach

@@ -136,7 +136,8 @@ export function onThePage({ random, stage, watch }: EditsWorld): Events {
       const isMeant = ({ type }: SceneSource) => type === 'browser' || type === 'camera';
       const shown = watch.sceneAt(id).sources.filter((source) => isMeant(source) && isThere(source));
       const source = shown[random.int(0, shown.length - 1)];
-      // Lets the streamer change nothing while the service refuses changes, because the change would be undone.
+      // Lets the streamer change nothing while the service refuses changes, because the app's window would undo the
+      // change.
       if (!source || trouble.mood === 'refusing' || stage.obs()?.collection === '') return false;
       watch.say('page', `${id} ${tagOf(source)} visible`, !source.visible);
       return void handlers['studio.setOverlay']({ id, sourceId: source.id, visible: !source.visible });

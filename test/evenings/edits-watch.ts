@@ -15,13 +15,13 @@ export const STATUS_EVERY_MS = 5000;
  * service before it changes OBS.
  */
 const PRESS_MS = 1500;
-/** The longest time until the app has heard from OBS of a change. */
+/** How long it may take until OBS has told the app of a change, in ms. */
 const HEARD_MS = 100;
 const FRAME_W = 1920;
 export const RESOLUTION = 'all tag-cam resolution';
 /** The name of the setting that decides whether viewers hear the webcam's sound. */
 export const IS_HEARD = 'all tag-cam isHeard';
-/** How long OBS and the app may need until another collection of scenes is open, in ms. */
+/** How long OBS and the app may need until another scene collection is open, in ms. */
 const OPENED_MS = 300;
 /** How long the app may need to notice that a group is gone, in ms. */
 const UNSEEN_MS = 6000;
@@ -68,9 +68,9 @@ export class EditsWatch {
    * only after it has read the service's next status.
    */
   broughtBackAt: number | undefined;
-  /** When OBS last switched from the app's collection of scenes to another collection. */
+  /** When OBS last switched from the app's scene collection to another scene collection. */
   #leftAt = Infinity;
-  /** When OBS last had another collection of scenes open than the app's. */
+  /** When OBS last had a scene collection open that isn't the app's. */
   #awayAt = -Infinity;
   /**
    * When OBS last wasn't running. After its start, OBS needs a moment to show the changes that were made in the app's
@@ -78,11 +78,11 @@ export class EditsWatch {
    */
   #downAt = -Infinity;
   #isProgramKnown = true;
-  /** When OBS last opened a collection of scenes. */
+  /** When OBS last opened a scene collection. */
   #openedAt = -Infinity;
-  /** The collection of scenes that the next OBS must open. */
+  /** The scene collection that the next OBS must open. */
   #nextCollection: string | undefined;
-  /** The collections of scenes that the streamer has created in OBS, besides the app's collection. */
+  /** The scene collections that the streamer has created in OBS, besides the app's collection. */
   readonly collections = new Set<string>();
   /** The scene that OBS showed when it crashed. The next OBS must begin with it. */
   #diedOn: string | undefined;
@@ -280,7 +280,7 @@ export class EditsWatch {
   }
 
   obsEnds({ hasDied, isAway }: { readonly hasDied: boolean; readonly isAway: boolean }): void {
-    // If OBS crashes right after it has opened a collection of scenes, the app may not know of that collection.
+    // If OBS crashes right after it has opened a scene collection, the app may not know of that collection.
     const open = this.#openedAt < Date.now() - OPENED_MS ? this.stage.obs()?.collection : undefined;
     this.#nextCollection = hasDied && this.stage.isOnDisk ? open : HOME;
     this.#diedOn = hasDied ? this.stage.obs()?.program : undefined;
@@ -322,7 +322,7 @@ export class EditsWatch {
     if (!obs) this.#downAt = Date.now();
     if (obs?.collection === HOME) this.#checkGroups(obs);
     if (this.#downAt > Date.now() - PRESS_MS) return;
-    // Changes that were made just before OBS opened another collection of scenes reach the service only when OBS has
+    // Changes that were made just before OBS opened another scene collection reach the service only when OBS has
     // returned to the app's collection.
     if (obs && obs.collection !== HOME) this.broughtBackAt = this.#awayAt = wishes.troubledAt = Date.now();
     const { broughtBackAt } = this;
@@ -334,7 +334,7 @@ export class EditsWatch {
       if (!obs || !isSettled) return [];
       if (key === 'program') return this.isComplete ? [Number(obs.program.replace('VeskStream-', ''))] : [];
       const [id, tag = ''] = key.split(' ');
-      // Waits while a source is being added, because OBS shows it only when it is in its place.
+      // Waits while a source is being added. OBS shows the source only after the app has put it in its place.
       if (obs.isBeingBuilt && obs.program !== obsName(Number(id))) return [];
       const items = withGrouped(obs, Number(id), tag);
       // If the scene contains several copies of a source, nobody can tell which copy was shown or hidden.

@@ -1,7 +1,4 @@
-/**
- * Describes the scenes of a simulated OBS and how OBS saves them. OBS calls scenes that are saved together a
- * collection.
- */
+/** Describes a scene collection of the simulated OBS: the scenes that OBS saves together in one file. */
 import { isRecord, listOf, parseJson, recordOf } from '#shared/outside-data.ts';
 import type { ObsData } from '../../desktop/main/managed-obs/connection/obs-client.ts';
 

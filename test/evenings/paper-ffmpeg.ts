@@ -34,12 +34,11 @@ export class PaperFfmpeg implements Ffmpeg {
   #silence: NodeJS.Timeout | undefined;
   #backlog: MediaMessage[] = [];
   #bytes = 0;
-  /**
-   * Times of the stream in ms: when this ffmpeg began to read it, the newest received picture, and the newest sent
-   * picture.
-   */
+  /** The time of the stream at which this ffmpeg began to read, in ms. */
   #joinedMs: number | undefined;
+  /** The time in the stream of the newest picture that this ffmpeg has received, in ms. */
   #newestMs = 0;
+  /** The time in the stream of the newest picture that this ffmpeg has sent, in ms. */
   #sentMs = 0;
   #sentAt = 0;
   #hasEnded = false;
@@ -125,7 +124,7 @@ export class PaperFfmpeg implements Ffmpeg {
     if (this.target.startsWith('rtmp:') && !this.#publisher) {
       this.#say("Input #0, flv, from 'a live stream'", 'Stream #0:0: Video: h264, 1280x720, 5 fps');
       const [, path] = splitAddress(this.target);
-      // A new media process doesn't recognise the ffmpegs that the last one has left behind.
+      // A new media process doesn't recognise the ffmpegs that the previous media process has left behind.
       const name = this.owner.isAlive ? path : path.replace(/\?.*/, '');
       this.#publisher = to?.publish(name, () => this.end({ code: 1 }));
       if (!this.#publisher) return this.end({ code: 1 });

@@ -25,19 +25,15 @@ import { fileOf } from './paper-scenes.ts';
 
 const ANSWER_MS = 1;
 const EVENT_MS = 5;
-/**
- * For how long the app counts as building a scene after it has read something from OBS (`LOOK_MS`) or changed something
- * there (`BLINK_MS`), in ms.
- */
+/** How long the app counts as building a scene after it has read something from OBS, in ms. */
 const LOOK_MS = 10;
+/** How long the app counts as building a scene after it has changed something in OBS, in ms. */
 const BLINK_MS = 100;
-/** How long OBS needs to open another collection of scenes, in ms. It has no scenes in the meantime. */
+/** How long OBS needs to open another scene collection, in ms. It has no scenes in the meantime. */
 const OPENING_MS = 200;
-/**
- * When OBS saves its scenes: `SAVED_AFTER_MS` after the last change, but at the latest `SAVED_AT_LAST_MS` after the
- * first.
- */
+/** How long after the latest change OBS saves its scenes, in ms. */
 const SAVED_AFTER_MS = 3500;
+/** How long OBS leaves a change unsaved at most, in ms, while the streamer makes more changes. */
 const SAVED_AT_LAST_MS = 10_000;
 const TOO_SMALL = 402;
 const NOT_FOUND = 600;
@@ -55,7 +51,7 @@ const SIZES: Readonly<Record<string, readonly [width: number, height: number]>> 
   window_capture: [200, 100],
 };
 
-/** Returns the name of the collection of scenes that the next OBS opens. The app and OBS store it in a file. */
+/** Returns the name of the scene collection that the next OBS opens. The app and OBS store it in a file. */
 const notedCollection = () =>
   readIni(read(join(profileRoot(OBS_FOLDER), 'user.ini')))
     .get('Basic')
@@ -63,7 +59,7 @@ const notedCollection = () =>
 const savedAs = (collection: string) => (isWritten(fileOf(collection)) ? read(fileOf(collection)) : undefined);
 
 export class PaperObs {
-  /** The name of the open collection of scenes. Empty while OBS opens another collection. */
+  /** The name of the open scene collection. Empty while OBS opens another collection. */
   collection = HOME;
   #open: PaperCollection;
   readonly #canvas: { readonly width: number; readonly height: number };
@@ -150,7 +146,7 @@ export class PaperObs {
 
   // The following functions make changes that are possible only in OBS's own menus.
 
-  /** Copies the open collection of scenes, and continues with the copy without loading it. */
+  /** Copies the open scene collection, and continues with the copy without loading it. */
   duplicateCollection(name: string): void {
     this.#save();
     write(fileOf(name), savedCollection(name, this.#open));
@@ -419,7 +415,7 @@ export class PaperObs {
     for (const name of inputs.keys()) if (!used.has(name)) inputs.delete(name);
   }
 
-  /** Opens another collection of scenes. OBS reports each scene that it closes or opens. */
+  /** Opens another scene collection. OBS reports each scene that it closes or opens. */
   #openCollection(name: string): void {
     this.#save();
     this.#tell('CurrentSceneCollectionChanging', { sceneCollectionName: this.collection });

@@ -39,7 +39,7 @@ export class PaperPc {
   readonly preferences: { -readonly [Key in keyof Prefs]?: Prefs[Key] } = {};
   /** The running media process of the app. Undefined if there is none. */
   media: PaperProcess | undefined;
-  /** Whether another program uses the port on which the app receives the picture of OBS. */
+  /** Whether another process uses the port on which the app receives the picture of OBS. */
   isPortTaken = false;
   readonly #processes = new Map<number, PaperProcess>();
   #ingest: PaperServer | undefined;
@@ -117,9 +117,7 @@ export class PaperPc {
   };
 }
 
-/**
- * Creates a connection between two processes. A message that arrives before the other process listens is kept for it.
- */
+/** Creates a connection between two processes. Keeps each message until the receiving process listens. */
 function connect(one: PaperProcess, other: PaperProcess): [Port, Port] {
   const createEnd = (owner: PaperProcess) => {
     let listener: ((message: unknown) => void) | undefined;

@@ -149,8 +149,8 @@ export class PutAway {
   }
 
   /**
-   * The scene before the last scene. The app returns to it if OBS seems to have crashed twice because of the last
-   * scene.
+   * The scene that OBS showed before the latest scene. The app returns to it if OBS seems to have crashed twice because
+   * of the latest scene.
    */
   get #sceneBeforeDeaths(): string | undefined {
     const hasDiedAgain = this.#obs?.goesOn === true && this.#aliveAt - this.#beganAt < UNPROVEN_MS;

@@ -21,7 +21,7 @@ export const HEARD_MS = 2 * HANG_MS;
  */
 const TAKEOVER_MS = 4000 + HANG_MS;
 
-/** How long OBS may be away and still continue its broadcast, in ms. */
+/** How long the streamer's OBS may be disconnected and still continue its broadcast, in ms. */
 const OBS_BACK_MS = 20_000;
 
 /** The relay's status at the service after the streamer has ended the broadcast there. */
@@ -48,11 +48,11 @@ export class Streamer {
    */
   heardAt = 0;
   /**
-   * Whether the streamer wants the broadcast that begins when OBS starts to stream. The hidden OBS never takes part in
-   * it.
+   * Whether the streamer wants the broadcast that begins when their own OBS starts to stream. The hidden OBS never
+   * takes part in such a broadcast.
    */
   #isObsAsked = false;
-  /** Whether the last Go Live has only undone a Stop of the broadcast that OBS had begun. */
+  /** Whether the last Go Live has only undone a Stop, so that the streamer's OBS continues its own broadcast. */
   #isObsReleased = false;
   #mayEnd = false;
   /** Whether the streamer's OBS may stay on air after the end of a broadcast that was begun with Go Live. */
@@ -348,8 +348,8 @@ export class Streamer {
   }
 
   /**
-   * Accepts the end of a broadcast that OBS has just begun. The app may not know of it yet when the media process
-   * crashes.
+   * Accepts the end of a broadcast that the streamer's OBS has just begun. When the media process crashes, the app may
+   * not know of this broadcast yet.
    */
   mediaProcessDied(): void {
     const isObsNew = steadyNow() - this.stage.obs.startedAt < OBS_BACK_MS;

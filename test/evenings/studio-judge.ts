@@ -180,8 +180,8 @@ export class StudioJudge {
   }
 
   /**
-   * Lets the streamer press a button of the app. Returns false if that is impossible, for example because the page is
-   * still opening.
+   * Lets the streamer press a button of the app. Returns false if that is impossible, for example because the app's
+   * window is still opening.
    */
   inApp(act: (app: App) => void): boolean {
     if (!this.app || this.isHandedOver || this.#now === this.#appStartedAt) return false;
@@ -239,7 +239,7 @@ export class StudioJudge {
         this.#stoppedObs = stoppedObs;
       }
       // Nobody can tell whether the program should be on air if the refused Go Live came before the app had carried out
-      // the previous one.
+      // the previous Go Live.
       else if (this.isDark) this.#wish = 'open';
     };
   }
@@ -294,7 +294,8 @@ export class StudioJudge {
     const isThere = ownObs.running > 0 || pc.preferences.obsAtLaunch !== false;
     // The setting `studioDesired` is also true if the phone uses a cloud studio.
     const isForPhone = Boolean(recordOf(service.state.relayStatus.shared).cloudStudioEnabled);
-    // The app stays off air if one machine of the service says that OBS is wanted and the other says that it isn't.
+    // The app stays off air if one machine of the service says that the hidden OBS is wanted and the other machine says
+    // that it isn't.
     const isSure = !service.hasTwoMachines || service.lagMs === 0;
     const isNews = this.elsewhere.offMs('studioOn') > STOPPED_MS;
     return this.isPhoneHeard && this.isStudioNext && isNews && isSure && !isThere && !isForPhone;
@@ -328,7 +329,7 @@ export class StudioJudge {
     this.picture.mayChange();
   }
 
-  /** Notes that the phone leaves. If OBS was showing the phone's picture, the broadcast may end. */
+  /** Notes that the phone leaves. If the hidden OBS was showing the phone's picture, the broadcast may end. */
   phoneLeaves(): void {
     this.mayTakeOff();
     this.#isPhoneMissed = this.app?.streaming.isBroadcasting === true;

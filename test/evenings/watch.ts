@@ -29,8 +29,8 @@ const BOTH_RELAYS_MS = 33_000 - SHOWN_AFTER_MS;
 
 const PULL_BACK_MS = 10_000;
 /**
- * For how long after a source's last picture the app may still expect the source back. Sources with a picture of
- * another size have to wait until then.
+ * For how long after a source's last picture the app may still expect the source back, in ms. Until then, the app may
+ * not show a source whose picture has another size.
  */
 const SIZE_MS = 2 * GRACE_SEC * 1000;
 /** How long the app may take to end the broadcast after viewers have seen the card for its full time, in ms. */
@@ -38,7 +38,7 @@ const CARD_MS = 10_000;
 /** How long the app may take to send the delayed part of a broadcast and to end the broadcast, in ms. */
 const DRAINED_MS = 60_000;
 
-/** A source that viewers could see now, and the time from which on they could see it. */
+/** A source that viewers could see now, and the time since which they could see it. */
 interface Showable {
   readonly feed: Feed;
   readonly since: number;
@@ -180,7 +180,7 @@ export class Watch {
   #followSignIn(): void {
     const { service, isReachable, serverOf } = this.stage;
     const litAt = (viewers: readonly Viewers[]) => Math.max(0, ...viewers.map(({ latestLive }) => latestLive?.at ?? 0));
-    // Viewers may still see the broadcast over a relay that was turned off for it a moment ago.
+    // Viewers may still see the broadcast over a relay although the relay was turned off a moment ago.
     const isRelayOn = this.streamer.app?.streaming.shadow.cloudRelay.enabled === true;
     if (!this.streamer.isBroadcastDue) this.#isLeftToRelay = false;
     else if (service.mood !== 'signed out')
@@ -237,7 +237,10 @@ export class Watch {
     return this.stage.service.answers.get(RELAY_STATUS)?.includes('reconnectGraceSec') === true;
   }
 
-  /** Notes that the app has ended the broadcast of the hidden OBS by itself. It may do so only if no source is left. */
+  /**
+   * Notes that the app has ended the broadcast of the hidden OBS without a Stop. The app may do so only if no source is
+   * left.
+   */
   endedByItself(): void {
     if (this.streamer.goLive !== 'ordered' || this.streamer.isEndExpected) return;
     const isPullThere = this.stage.ffmpeg.canLaunch && steadyNow() - this.#pullEndedAt > PULL_BACK_MS;

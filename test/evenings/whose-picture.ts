@@ -8,7 +8,7 @@ export class WhosePicture {
    * The source that viewers must see after the latest Go Live. Undefined if another source has come or gone since then.
    */
   #due: Origin | undefined;
-  /** Whether the streamer has stopped the broadcast of OBS, but OBS keeps sending and waits for a Go Live. */
+  /** Whether the broadcast of the streamer's OBS was stopped, but this OBS keeps sending and waits for a Go Live. */
   #isObsStopped = false;
   /** Whether the streamer may have asked for the hidden OBS since the last Stop. */
   #isStudioAsked = false;
