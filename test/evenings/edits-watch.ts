@@ -268,8 +268,8 @@ export class EditsWatch {
 
   opensCollection({ isAway }: { readonly isAway: boolean }): void {
     this.#openedAt = Date.now();
-    // Keeps the earlier time if OBS had the app's scene collection open only briefly, because the app may not have read
-    // the scenes in that time.
+    // Doesn't change `#leftAt` if OBS had the app's scene collection open only briefly, because the app may not have
+    // read the scenes in that time.
     if (isAway && !this.#isJustBack) this.#leftAt = Date.now();
     this.#isProgramKnown = false;
     this.wishes.doubt('program');

@@ -202,8 +202,8 @@ export class PaperService {
 
   #noteHeard(account: PaperAccount, { since, delay }: Known, mood: ServiceMood, isProbe: boolean): void {
     if (mood !== 'forgetful') account.toldSince = Math.max(account.toldSince, since);
-    // If the streamer returns to an earlier stream delay, the app first takes the service's answer for outdated. The
-    // app uses the delay only if the service still reports it after a while.
+    // If the streamer returns to an earlier stream delay, the app first believes that the service's answer is outdated.
+    // The app uses the delay only if the service still reports it after a while.
     if (account.isDelayAskedAgain) account.delayReadAt = undefined;
     if (isProbe || !account.isNews(delay)) return;
     // Waits longer if the service has two machines, because the app may read an older stream delay from the other

@@ -181,7 +181,8 @@ export class Streamer {
       const { obs, studio } = this.stage;
       const { runsLocalSwitcher, activeStreamPath } = streaming.shadow;
       const isMergedHere = studio.isStreaming || (runsLocalSwitcher && activeStreamPath?.startsWith('/live/') !== true);
-      // The streamer's OBS stays on air if this PC doesn't merge its picture with other sources.
+      // After an "End for everyone", the streamer's OBS stays on air if this PC doesn't merge the picture of OBS with
+      // other sources.
       this.#isObsAsked ||= !isMergedHere && this.goLive !== 'none' && obs.isStreaming;
       this.mayEnd({ byItself: !isMergedHere });
       this.#endedForEveryoneAt = steadyNow();
@@ -224,8 +225,8 @@ export class Streamer {
 
   letStopCutDelay(on: boolean): boolean {
     return this.#inApp(({ ask }) => {
-      // If a stream delay was set on the phone, viewers still see the delayed part after a Stop. The phone's settings
-      // replace the choice on this PC.
+      // If a stream delay was set on the phone, viewers still see the delayed part after a Stop, because the phone's
+      // settings replace the settings of this PC.
       this.delay.playsOut = !on || this.stage.service.account.isDelayAsked;
       ask('delay.drainOnStop', { on: !on });
     });
@@ -469,7 +470,7 @@ export class Streamer {
     if (!isOwnerSure || feeds.some(({ hasPicture }) => !hasPicture)) this.delay.wait();
     const isDelayKept = !this.app || this.delay.look(this.stage.service.account.delayReadAt, delayTargetSec);
     // Another account may take over when the streamer's OBS has been gone or without a picture for too long. It may
-    // also take over when OBS has stopped and viewers see at most delayed pictures.
+    // also take over when OBS has stopped and viewers see nothing or only delayed pictures.
     if (obs.feed || !this.#isObsAsked) this.#obsSeenAt = steadyNow();
     if (obs.feed?.hasPicture || !this.#isObsAsked || this.goLive !== 'none') this.#obsShownAt = steadyNow();
     const isSeen = !delayDraining && [...this.stage.pc.ffmpegs].some(({ isPull }) => !isPull);

@@ -77,8 +77,7 @@ export class StudioJudge {
   /** Whether viewers have seen a picture since the last Go Live or Stop. */
   #hasBegun = false;
   /**
-   * When the streamer's OBS was started, if this OBS has kept sending after a Stop. Otherwise undefined. Viewers must
-   * not see this OBS before the next Go Live.
+   * The start time of an OBS that keeps sending after a Stop. Viewers must not see this OBS before the next Go Live.
    */
   #stoppedObs: number | undefined;
   /** Until this time viewers may see the end of a broadcast that was stopped. */
@@ -393,7 +392,7 @@ export class StudioJudge {
   check(): string | undefined {
     const { ownObs } = this.stage;
     const end = this.elsewhere.look();
-    // The end of the broadcast stops the streamer's OBS only while the relay is off. Otherwise OBS stays on air.
+    // If the relay is off, the end of the broadcast also takes the streamer's OBS off air. Otherwise OBS stays on air.
     if (end === 'told' && this.elsewhere.isOn('relayOff')) this.picture.stopped();
     if (end === 'over' || this.#isGoneForGood()) this.broadcastEnds();
     const isSettled = this.#now > this.#pressedAt + MOVE_MS + this.lateMs;

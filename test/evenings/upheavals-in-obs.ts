@@ -97,7 +97,8 @@ export function upheavalsInObs(world: EditsWorld): Events {
       const held = (obs.groups.get(item.input)?.items ?? []).map(({ input }) => tagOf(obs.inputs.get(input)));
       obs.ungroup(sceneName, item);
       for (const tag of held) {
-        watch.raise('OBS', id, tag, []); // In the order of layers, the sources take the place of their dissolved group.
+        // When a group is dissolved, its sources take the group's place in the order of layers.
+        watch.raise('OBS', id, tag, []);
         wishes.allow(`${id} ${tag} there`, true);
         for (const freed of itemsOf(obs, id, tag)) allowPlace(id, tag, freed.transform);
       }

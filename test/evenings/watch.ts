@@ -57,7 +57,7 @@ export class Watch {
   #undrainedAt = 0;
   #mediaPid = 0;
   #pullEndedAt = 0;
-  /** When a source that viewers could see last sent a picture. */
+  /** The latest time at which a source sent a picture that viewers could see. */
   #showableAt = 0;
   /** When any source was last connected. */
   #sourceAt = 0;
@@ -317,7 +317,7 @@ export class Watch {
 
   /**
    * Returns how long it may take until viewers see a source, in ms. If the source's picture has another size than the
-   * program, the app first waits for earlier sources to return.
+   * program, the app first waits for lost sources to return.
    */
   #patienceWith({ encoder: { size, picturesPerGroup } }: Feed): number {
     const shown = [...this.#platforms, ...this.#relays].flatMap(({ latestLive }) => latestLive ?? []);
