@@ -123,6 +123,15 @@ const traySettingsPatches = (showsWindow: boolean): IniKey[] => [
   ['BasicWindow', 'SysTrayMinimizeToTray', false],
 ];
 
+/**
+ * Returns the settings with which OBS streams its picture in the size in which it composes the picture. Newer versions
+ * of OBS scale the picture unless `RescaleFilter` is 0.
+ */
+const unscaled = (path: string): IniKey[] =>
+  [['AdvOut', 'Rescale', false] as const, ['AdvOut', 'RescaleFilter', 0] as const].filter(
+    ([section, key]) => valueIn(path, section, key) !== undefined,
+  );
+
 async function pinProfiles(baseDir: string, { video, multicastUrl, mark, ...sound }: Pins): Promise<void> {
   const { width, height, fps } = sanitizeVideo(video);
   const isSplit = isAudioSplit(sound.audioSplit);
@@ -147,7 +156,7 @@ async function pinProfiles(baseDir: string, { video, multicastUrl, mark, ...soun
     const path = join(profile, 'basic.ini');
     if (readText(path) === undefined) continue;
     const encoder = firstEncoder(profile);
-    files.push(withIniKeys(path, [...(encoder?.keys ?? []), ...keys]));
+    files.push(withIniKeys(path, [...(encoder?.keys ?? []), ...keys, ...unscaled(path)]));
     if (encoder) files.push(encoder.file);
     if (isOnlyMusicSplit(sound)) console.log('[studio] audio-split ON: AdvOut recording on track 2 (music excluded)');
   }

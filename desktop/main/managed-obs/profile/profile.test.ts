@@ -76,6 +76,13 @@ test.each([
   expect({ ...advanced, ...audio, ...encoder }).toMatchObject({ ...expected, keyint_sec: 2 });
 });
 
+test('OBS streams in the size that the streamer has chosen in the app, even if its profile scales the stream', async () => {
+  const basicIni = 'basic/profiles/A/basic.ini';
+  lay(inProfile(basicIni), '[Output]\nMode=Advanced\n[AdvOut]\nRescale=true\nRescaleFilter=3\nRescaleRes=640x360\n');
+  await ensureObsConfig(base, {});
+  expect(ini(basicIni, 'AdvOut')).toMatchObject({ Rescale: 'false', RescaleFilter: '0' });
+});
+
 test('a profile that the streamer has switched to simple mode gets frequent key frames again', async () => {
   const profile = 'basic/profiles/A';
   lay(inProfile(`${profile}/basic.ini`), '[Output]\nMode=Simple\n[SimpleOutput]\nVBitrate=4000\n');
