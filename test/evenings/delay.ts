@@ -1,6 +1,6 @@
 /**
- * Remembers which stream delay the streamer has set. Returns the shortest and the longest delay with which viewers may
- * see a picture.
+ * Remembers which stream delay the streamer has set, and calculates the shortest and the longest delay that the evening
+ * accepts.
  */
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import { HANG_MS } from './stage.ts';
@@ -8,15 +8,15 @@ import { HANG_MS } from './stage.ts';
 /** The longest stream delay that is set on a simulated evening, in ms. */
 const LONGEST_MS = 43_000;
 /**
- * How much longer than the set stream delay viewers may have to wait for a picture, in ms: the longest time between two
- * key frames.
+ * By how much the real delay of the program can exceed the stream delay that the streamer has set, in ms: the longest
+ * time between two key frames.
  */
 const GROUP_MS = 4000;
-/** By how much the stream delay may shrink when the app switches between two sources that both send, in ms. */
+/** By how much the stream delay can shrink when the app switches between two sources that both send, in ms. */
 const SWITCHING_MS = 10_000;
 /**
- * The shortest time in which a picture may reach viewers in spite of the stream delay, in ms. The app uses up the delay
- * to fill the gap when a source fails for a while, so almost nothing of it may be left.
+ * The shortest delay that the evening accepts after a source has failed, in ms. The app uses up the stream delay to
+ * fill the gap, so almost no delay is left.
  */
 const LIVE_MS = 10;
 
@@ -26,9 +26,12 @@ export class Delay {
   /** The stream delay with which viewers get the program now, in ms. Undefined while the delay is changing. */
   #ms: number | undefined = 0;
   #changedAt = 0;
-  /** Pictures that were recorded before this time may reach viewers without a delay. */
+  /** If a picture was recorded before `#since`, the evening accepts it if the app sends the picture without a delay. */
   #since = 0;
-  /** If a source has failed since this time, viewers may see pictures earlier than the stream delay says. */
+  /**
+   * The app uses up the stream delay to fill the gap when a source fails. If a source has failed since `#steadyFrom`,
+   * the evening accepts it if the app sends pictures with almost no delay.
+   */
   #steadyFrom = 0;
   /** The stream delay that the app has reported last, in seconds. */
   #targetSec = 0;
@@ -38,8 +41,8 @@ export class Delay {
    */
   #raisedAt = 0;
   /**
-   * Whether the streamer has chosen to play out what the stream delay holds. The rest of the broadcast may then reach
-   * viewers without a delay.
+   * Whether the streamer has let the stream delay run out during the present broadcast. From then on, the evening
+   * accepts it if the app sends pictures without a delay.
    */
   #isDrained = false;
   #isUsed = false;
@@ -71,7 +74,8 @@ export class Delay {
   }
 
   /**
-   * Notes that the media process has crashed. The new media process may not know the latest change of the stream delay.
+   * Notes that the media process has crashed. It is possible that the new media process doesn't know the latest change
+   * of the stream delay.
    */
   mayBeLost(): void {
     this.#wantedSec = undefined;
@@ -110,7 +114,7 @@ export class Delay {
   }
 
   /**
-   * Returns the shortest stream delay with which viewers may see a picture, in ms. All sources have been sending
+   * Returns the shortest stream delay that the evening accepts for a picture, in ms. All sources have been sending
    * without a break since `steadySince`.
    */
   leastMs(recordedAt: number, steadySince: number): number {
@@ -118,7 +122,7 @@ export class Delay {
     return steadySince < this.#steadyFrom ? this.#ms - SWITCHING_MS : LIVE_MS;
   }
 
-  /** The longest stream delay with which viewers may see a picture, in ms. */
+  /** The longest stream delay that the evening accepts for a picture, in ms. */
   get mostMs(): number {
     return this.#isUsed ? LONGEST_MS + GROUP_MS : 0;
   }

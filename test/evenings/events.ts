@@ -78,7 +78,7 @@ export function clockEvents(
     if (!streamer.canSleep) return false;
     clock.sleep(ms);
     for (const { feed } of [obs, phone, studio]) feed?.pause();
-    // Ends some of the ffmpegs, because a server may have closed their connections while the PC slept.
+    // Ends some of the ffmpegs, because servers can close their connections while the PC sleeps.
     for (const ffmpeg of pc.ffmpegs) {
       if (!random.pick([true, false])) continue;
       ffmpeg.end({ code: 1 });
@@ -171,7 +171,8 @@ export function troubles(random: Random, stage: Stage, streamer: Streamer, watch
     'the service ends the broadcast': [
       1,
       () => {
-        // The app ends the broadcast only if the relay was on in the latest status that the app has read.
+        // The service ends the broadcast by turning the relay off. The app notices that only if the relay was on in the
+        // latest status that the app has read.
         const latest = recordOf(JSON.parse(service.answers.get(RELAY_STATUS) ?? '{}'));
         streamer.mayEnd({ byItself: latest.enabled !== true });
         setRelay(STOPPED_BY_SERVICE);

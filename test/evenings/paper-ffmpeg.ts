@@ -34,11 +34,11 @@ export class PaperFfmpeg implements Ffmpeg {
   #silence: NodeJS.Timeout | undefined;
   #backlog: MediaMessage[] = [];
   #bytes = 0;
-  /** The time of the stream at which this ffmpeg began to read, in ms. */
+  /** The timestamp of the message with which this ffmpeg began to read, in ms since the start of the stream. */
   #joinedMs: number | undefined;
-  /** The time in the stream of the newest picture that this ffmpeg has received, in ms. */
+  /** The timestamp of the newest picture that this ffmpeg has received, in ms since the start of the stream. */
   #newestMs = 0;
-  /** The time in the stream of the newest picture that this ffmpeg has sent, in ms. */
+  /** The timestamp of the newest picture that this ffmpeg has sent, in ms since the start of the stream. */
   #sentMs = 0;
   #sentAt = 0;
   #hasEnded = false;

@@ -1,6 +1,6 @@
 /**
- * Makes random events happen, with a pause after each. A simulated evening uses only a quarter of all events, because
- * some faults show only when an event happens several times.
+ * Makes random events happen on a simulated evening. Each evening uses only about a quarter of all kinds of events, so
+ * that each of these kinds happens several times. Some faults appear only after several events of the same kind.
  */
 import type { Random } from '#shared/testing/random.ts';
 
@@ -13,7 +13,10 @@ export type Events = Readonly<Record<string, Happen | readonly [weight: number, 
 export type Tell = (what: string) => () => void;
 
 const SHARE = 1 / 4;
-/** How many impossible events may be drawn in a row. After that, the test lets some time pass without an event. */
+/**
+ * How many impossible events the test draws in a row at most. After that, the test lets some time pass without an
+ * event.
+ */
 const TRIES = 100;
 
 /** Chooses the events of a simulated evening at random. The events in `always` are chosen in any case. */

@@ -13,9 +13,9 @@ import type { Stage } from './stage.ts';
 /** Tells whether a broadcast is on. At some moments neither "on" nor "over" is certain. */
 export interface Broadcast {
   readonly app: () => App | undefined;
-  /** Whether viewers have seen the broadcast, and nothing has happened since that may end it. */
+  /** Whether viewers have seen the broadcast, and nothing has happened since that can end the broadcast. */
   readonly hasBegun: () => boolean;
-  /** Whether viewers see the broadcast now, and nothing has happened that may end it. */
+  /** Whether viewers see the broadcast now, and nothing has happened that can end the broadcast. */
   readonly isOn: () => boolean;
   readonly isEnding: () => boolean;
   readonly isOver: () => boolean;
@@ -26,17 +26,20 @@ export interface Broadcast {
 }
 
 /**
- * The only addresses to which the app may write for the signed-in account while the broadcast of another account is on
- * air.
+ * The evening accepts it if the app writes to these addresses for the signed-in account while the broadcast of another
+ * account is on air.
  */
 const SIGN_OF_LIFE = /^\/api\/(devices\/.*|streaming\/relay\/(desktop-state|remote-golive\/ack))$/;
 /**
- * The address for reports on how the app is used. After a broadcast they may mention sources that the previous account
- * has left connected.
+ * The address for reports on how the app is used. After a broadcast, the evening accepts it if the app reports sources
+ * that the previous account has left connected.
  */
 const USAGE = '/api/analytics/desktop-event';
 const CHANGE_MS = 5000;
-/** Each Go Live from the phone has a number. This first number is so high that no number is used twice. */
+/**
+ * An old Go Live is a Go Live that the streamer pressed on the phone while the app was closed or worked for another
+ * account. Old Go Lives get numbers above 1,000,000. All other Go Lives from the phone are numbered from 1.
+ */
 const FIRST_OLD_GO_LIVE = 1_000_000;
 const SETUPS = ['pc_scenes_sends', 'pc_sends', 'pc_studio'] as const;
 

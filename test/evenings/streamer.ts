@@ -1,6 +1,6 @@
 /**
- * Plays the role of the streamer at the PC and on the phone, and keeps track of what may be on air after each press. A
- * function returns false if the streamer can't press the button at the moment.
+ * Plays the role of the streamer at the PC and on the phone, and remembers after each press which sources the evening
+ * accepts on air. A function returns false if the streamer can't press the button at the moment.
  */
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import type { StatusEvent } from '#protocol/streaming-snapshot.ts';
@@ -16,8 +16,8 @@ const OFF_AIR_MS = 4000 + 2 * HANG_MS;
 /** How long the media process may take to learn of a Stop, in ms. */
 export const HEARD_MS = 2 * HANG_MS;
 /**
- * How long viewers may see the hidden OBS without a Go Live, in ms. When the hidden OBS starts, viewers may see it in
- * place of the phone until the app ends the broadcast.
+ * How long the evening accepts it if the app shows the hidden OBS without a Go Live, in ms. When the hidden OBS starts,
+ * viewers can see its picture in place of the phone's picture until the app ends the broadcast.
  */
 const TAKEOVER_MS = 4000 + HANG_MS;
 
@@ -30,7 +30,7 @@ export const STOPPED_BY_SERVICE = {
   shared: { reconnectCardEnabled: true, reconnectGraceSec: GRACE_SEC, studioDesired: false, cloudEnabled: false },
 };
 
-/** Ignores that a request fails, because the media process may crash before it answers. */
+/** Ignores that a request fails, because the media process can crash before it answers. */
 const CRASHED = () => {};
 
 export class Streamer {
@@ -43,19 +43,22 @@ export class Streamer {
   /** When a Go Live last began a new broadcast. */
   beganAt = 0;
   /**
-   * When the app answered the latest Go Live. It asks the service before it answers, and the sources may have left by
-   * then.
+   * When the app answered the latest Go Live. The app asks the service before it answers, and sources can disconnect in
+   * the meantime.
    */
   heardAt = 0;
   /**
-   * Whether the streamer wants the broadcast that begins when their own OBS starts to stream. The hidden OBS never
-   * takes part in such a broadcast.
+   * Whether the streamer's own OBS belongs on air without a Go Live, for example because the streamer has started to
+   * stream in this OBS. The hidden OBS belongs on air only after a Go Live.
    */
   #isObsAsked = false;
   /** Whether the last Go Live has only undone a Stop, so that the streamer's OBS continues its own broadcast. */
   #isObsReleased = false;
   #mayEnd = false;
-  /** Whether the streamer's OBS may stay on air after the end of a broadcast that was begun with Go Live. */
+  /**
+   * Whether the evening accepts it if the app keeps the streamer's OBS on air after the end of a broadcast that was
+   * begun with Go Live.
+   */
   #isObsAskedSince = false;
   #followedAt = 0;
   #offAirBy = 0;
@@ -84,12 +87,15 @@ export class Streamer {
     return this.#isAsked(origin, this.delay.mostMs) || steadyNow() <= this.#offAirBy;
   }
 
-  /** Returns whether viewers may get the picture that a source makes now, even if only after the stream delay. */
+  /**
+   * Returns whether the evening accepts it if the app shows viewers the picture that a source makes now, at once or
+   * after the stream delay.
+   */
   mayRecord(origin: Origin): boolean {
     return this.#isAsked(origin, 0) || steadyNow() <= this.#recordedUntil;
   }
 
-  /** Whether the streamer has begun a broadcast, and nothing has happened since that may end it. */
+  /** Whether the streamer has begun a broadcast, and nothing has happened since that can end the broadcast. */
   get isBroadcastDue(): boolean {
     const isObsNew = this.#isObsReleased || this.stage.obs.startedAt > this.stoppedAt + HEARD_MS;
     const isObsDue = this.goLive === 'none' && this.#isObsAsked && isObsNew;
@@ -210,7 +216,10 @@ export class Streamer {
     });
   }
 
-  /** Notes the new stream delay. The app may drop the delay if it doesn't know yet that this PC has a new owner. */
+  /**
+   * Notes the new stream delay. As long as the app doesn't know that this PC has a new owner, the evening accepts it if
+   * the app ignores the new delay.
+   */
   #changeDelay(sec: number): void {
     this.delay.change(this.stage.service.isOwnerUnheard ? undefined : sec);
   }
@@ -349,8 +358,8 @@ export class Streamer {
   }
 
   /**
-   * Accepts the end of a broadcast that the streamer's OBS has just begun. When the media process crashes, the app may
-   * not know of this broadcast yet.
+   * Accepts the end of a broadcast that the streamer's OBS has just begun. When the media process crashes, it is
+   * possible that the app doesn't know of this broadcast yet.
    */
   mediaProcessDied(): void {
     const isObsNew = steadyNow() - this.stage.obs.startedAt < OBS_BACK_MS;
@@ -372,15 +381,16 @@ export class Streamer {
   }
 
   /**
-   * Whether another account is signed in on this PC and may take over, because the broadcast has ended or is ending.
+   * Whether another account is signed in on this PC and can take over the PC, because the broadcast has ended or is
+   * ending.
    */
   get #isHandedOver(): boolean {
     return !this.stage.service.isOwnerSignedIn && !this.isBroadcastDue;
   }
 
   /**
-   * Stops the broadcast, because another account has signed in and waits for this PC. The broadcast may be over
-   * already.
+   * Stops the broadcast, because another account has signed in and waits for this PC. It is possible that the broadcast
+   * is already over.
    */
   endForOthers(): void {
     if (!this.isAsked) return;
@@ -429,28 +439,32 @@ export class Streamer {
     this.#goOffAir();
   }
 
-  /** Notes a reason for which the app may end the broadcast. The app may learn of it late or never. */
+  /**
+   * Notes an event after which the evening accepts it if the app ends the broadcast. It is possible that the app learns
+   * of the event late or never.
+   */
   mayEnd({ byItself = false, isCardOver = false } = {}): void {
     this.#mayEnd = true;
-    // After the card has been shown for its full time, the app ends the broadcast that was begun with Go Live. The
-    // streamer's OBS may stay on air.
+    // Whether the streamer's OBS can begin a new broadcast after the app has ended the present broadcast. The app ends
+    // a broadcast when viewers have seen the card for its full time.
     const isObsLeft = isCardOver && this.goLive !== 'none' && this.stage.obs.isStreaming;
-    // After a broadcast that has ended without a Stop, the streamer's OBS may go on air without a Go Live.
+    // After the app has ended a broadcast without a Stop, the evening accepts it if the app shows the streamer's OBS
+    // without a Go Live.
     this.#isObsAskedSince = byItself && (this.#isObsAsked || isObsLeft);
     if (this.goLive === 'ordered') this.goLive = 'open';
   }
 
   /**
-   * Whether the app may end the broadcast now. The app may carry out an "End for everyone" from another device a little
-   * late.
+   * Whether the evening accepts it if the app ends the broadcast now. An "End for everyone" from another device can
+   * take effect a little late.
    */
   get isEndExpected(): boolean {
     return this.#mayEnd || steadyNow() - this.#endedForEveryoneAt < HANG_MS;
   }
 
   /**
-   * Whether the broadcast was ended at the service, but the app hasn't read so yet. A Go Live that is pressed now may
-   * then end as well.
+   * Whether the broadcast was ended at the service, but the app hasn't read so yet. If the streamer presses Go Live
+   * now, the app can end the new broadcast as well.
    */
   get #isEndUnread(): boolean {
     const { state, answers } = this.stage.service;
@@ -469,8 +483,8 @@ export class Streamer {
     const isOwnerSure = !this.#isHandedOver && !this.stage.service.isOwnerUnheard;
     if (!isOwnerSure || feeds.some(({ hasPicture }) => !hasPicture)) this.delay.wait();
     const isDelayKept = !this.app || this.delay.look(this.stage.service.account.delayReadAt, delayTargetSec);
-    // Another account may take over when the streamer's OBS has been gone or without a picture for too long. It may
-    // also take over when OBS has stopped and viewers see nothing or only delayed pictures.
+    // Finds out whether the streamer's OBS has been disconnected or without a picture for too long. If another account
+    // is signed in by then, the evening accepts it if the app ends the broadcast.
     if (obs.feed || !this.#isObsAsked) this.#obsSeenAt = steadyNow();
     if (obs.feed?.hasPicture || !this.#isObsAsked || this.goLive !== 'none') this.#obsShownAt = steadyNow();
     const isSeen = !delayDraining && [...this.stage.pc.ffmpegs].some(({ isPull }) => !isPull);

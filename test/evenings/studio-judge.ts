@@ -13,8 +13,8 @@ import { WhosePicture } from './whose-picture.ts';
 
 const OFF_AIR_MS = 5000;
 /**
- * How long it may take from Go Live until viewers see the program, in ms. OBS may have to start twice, and a platform
- * may fail at first.
+ * The longest time that the evening accepts between Go Live and the moment when viewers see the program, in ms. OBS can
+ * need two starts, and a platform can fail at first.
  */
 const ON_AIR_MS = 75_000;
 /** How long the app may take to notice a trouble, such as an OBS that hangs, and to start another OBS, in ms. */
@@ -23,17 +23,17 @@ export const DARK_MS = 3000;
 /** How long the app may take to send the program over another relay or without a relay, in ms. */
 const MOVE_MS = 15_000;
 /**
- * How long the hidden OBS may record without a broadcast, in ms. After a Go Live, OBS may already record while the app
- * still waits for the service.
+ * How long the evening accepts it if the app lets the hidden OBS record without a broadcast, in ms. After a Go Live,
+ * OBS can already record while the app still waits for the service.
  */
 const RECORDING_MS = 7000;
 /**
- * The longest stream delay that is set on a simulated evening, in ms, plus the few seconds by which viewers may get the
+ * The longest stream delay that is set on a simulated evening, in ms, plus the few seconds by which viewers can get the
  * program even later.
  */
 const MOST_LATE_MS = 45_000;
 /**
- * For how long a Stop on this PC may also cancel a Go Live on the phone, in ms. The app can't tell which was pressed
+ * For how long a Stop on this PC can also cancel a Go Live on the phone, in ms. The app can't tell which was pressed
  * later.
  */
 const STOPPED_MS = 50_000;
@@ -50,7 +50,7 @@ export class StudioJudge {
   readonly picture: WhosePicture;
   readonly elsewhere: TurnedElsewhere;
   /**
-   * How late viewers may get the program, in ms. It is 0 on half of the simulated evenings, because with a stream delay
+   * How late viewers can get the program, in ms. It is 0 on half of the simulated evenings, because with a stream delay
    * the test can't tell exactly for how long viewers see nothing.
    */
   readonly lateMs: number;
@@ -65,7 +65,7 @@ export class StudioJudge {
   /** The time by which viewers must see the program again after something has interrupted it. */
   #backBy = 0;
   #interruptedUntil = 0;
-  /** Whether the phone has left during this broadcast. The app may then wait for the phone. */
+  /** Whether the phone has left during this broadcast. It is possible that the app then waits for the phone. */
   #isPhoneMissed = false;
   #quietUntil = 0;
   #recordingSince = 0;
@@ -80,7 +80,7 @@ export class StudioJudge {
    * The start time of an OBS that keeps sending after a Stop. Viewers must not see this OBS before the next Go Live.
    */
   #stoppedObs: number | undefined;
-  /** Until this time viewers may see the end of a broadcast that was stopped. */
+  /** Until this time, the evening accepts it if the app still sends the end of a broadcast that was stopped. */
   #endingUntil = 0;
 
   constructor(
@@ -113,7 +113,7 @@ export class StudioJudge {
     return this.#wish === 'none';
   }
 
-  /** Whether viewers may still see the end of a broadcast that was stopped. */
+  /** Whether the evening accepts it if the app still sends the end of a broadcast that was stopped. */
   get isEnding(): boolean {
     return this.isOver && this.#now <= this.#endingUntil;
   }
@@ -138,15 +138,16 @@ export class StudioJudge {
   }
 
   /**
-   * Whether another account is signed in on this PC and may take over, because the broadcast has ended or is ending.
+   * Whether another account is signed in on this PC and can take over the PC, because the broadcast has ended or is
+   * ending.
    */
   get isHandedOver(): boolean {
     return !this.stage.service.isOwnerSignedIn && !this.isLiveDue;
   }
 
   /**
-   * Stops the broadcast, because another account has signed in and waits for this PC. The broadcast may be over
-   * already.
+   * Stops the broadcast, because another account has signed in and waits for this PC. It is possible that the broadcast
+   * is already over.
    */
   endForOthers(): void {
     if (this.isOver) return;
@@ -196,8 +197,8 @@ export class StudioJudge {
     // Checks whether a broadcast is on. A Go Live doesn't replace it, even if viewers see only its card or it waits for
     // the phone.
     const isTaken = isBroadcasting && (!stage.studio.isStreaming || this.isDark || this.#isPhoneMissed);
-    // Whether Go Live would show the streamer's own OBS. The app may still expect this OBS if it has disconnected while
-    // the media process wasn't running.
+    // Whether Go Live shows the streamer's own OBS. After a crash, it is possible that the app still counts on an OBS
+    // that has disconnected.
     const isObsNext = stage.obs.isStreaming || shadow.obsHeldBecause !== null;
     return stage.service.mood === 'answering' && this.#canObsStart && !isObsNext && !isTaken;
   }
@@ -237,8 +238,8 @@ export class StudioJudge {
         this.broadcastEnds();
         this.#stoppedObs = stoppedObs;
       }
-      // Nobody can tell whether the program should be on air if the refused Go Live came before the app had carried out
-      // the previous Go Live.
+      // The app has refused the latest Go Live. If viewers see nothing yet after an earlier Go Live, nobody can tell
+      // whether the earlier Go Live still takes effect.
       else if (this.isDark) this.#wish = 'open';
     };
   }
@@ -318,7 +319,7 @@ export class StudioJudge {
   /** Notes a trouble that can prevent the hidden OBS from going on air, but never ends its broadcast. */
   mayKeepOff(): void {
     const isInterrupted = this.#now < this.#interruptedUntil || !this.stage.studio.isStreaming;
-    // Right after a Stop, viewers may still see the end of the stopped broadcast.
+    // Right after a Stop, viewers can still see the end of the stopped broadcast.
     const isOnAir = !this.isDark && this.#now > this.#stoppedAt + this.offAirMs;
     if (isInterrupted || !isOnAir) this.mayTakeOff();
   }
@@ -328,7 +329,10 @@ export class StudioJudge {
     this.picture.mayChange();
   }
 
-  /** Notes that the phone leaves. If the hidden OBS was showing the phone's picture, the broadcast may end. */
+  /**
+   * Notes that the phone leaves. If the hidden OBS was showing the phone's picture, the evening accepts it if the app
+   * ends the broadcast.
+   */
   phoneLeaves(): void {
     this.mayTakeOff();
     this.#isPhoneMissed = this.app?.streaming.isBroadcasting === true;
@@ -346,15 +350,15 @@ export class StudioJudge {
     this.#backBy = this.#now + ON_AIR_MS + this.lateMs;
   }
 
-  /** Notes an event after which the app may send the program over another relay. */
+  /** Notes an event after which the evening accepts it if the app sends the program over another relay. */
   stir(): void {
     this.#backBy = Math.max(this.#backBy, this.#now + MOVE_MS);
   }
 
   /** Notes that the phone has left the cloud studio. The app then uses the relay's own settings again. */
   cloudStudioLeft(): void {
-    // The app may not know the streamer's platforms, because only the relay needed them until now. It can't read them
-    // while the service fails.
+    // It is possible that the app doesn't know the streamer's platforms, because only the relay has needed them until
+    // now. The app can't read them while the service fails.
     if (this.stage.service.mood !== 'answering') this.mayTakeOff();
     this.#backBy = Math.max(this.#backBy, this.#now + MOVE_MS + this.stage.service.lagMs);
   }
@@ -409,8 +413,8 @@ export class StudioJudge {
   }
 
   /**
-   * Returns a description of a source that is on air without a Go Live, or undefined. Only the streamer's OBS may be on
-   * air without a Go Live, and the phone may continue the broadcast of this OBS for a while.
+   * Returns a description of a source that is on air without a Go Live, or undefined. The evening accepts it if the app
+   * shows the streamer's OBS without a Go Live, and if the phone continues the broadcast of this OBS for a while.
    */
   #unasked(): string | undefined {
     const phoneAt = Math.max(0, ...this.stage.seen().map(({ origin, at }) => (origin === 'the phone' ? at : 0)));

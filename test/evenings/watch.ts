@@ -29,8 +29,8 @@ const BOTH_RELAYS_MS = 33_000 - SHOWN_AFTER_MS;
 
 const PULL_BACK_MS = 10_000;
 /**
- * For how long after a source's last picture the app may still expect the source back, in ms. Until then, the app may
- * not show a source whose picture has another size.
+ * How long after a source's last picture the app can still wait for the source to return, in ms. Until then, the
+ * evening accepts it if the app doesn't show a source whose picture has another size.
  */
 const SIZE_MS = 2 * GRACE_SEC * 1000;
 /** How long the app may take to end the broadcast after viewers have seen the card for its full time, in ms. */
@@ -48,9 +48,9 @@ export class Watch {
   readonly #platforms: readonly Viewers[];
   readonly #relays: readonly Viewers[];
   readonly #wrongs: string[] = [];
-  /** For each platform, the time until which its viewers may rightly see nothing. */
+  /** For each platform, the time until which the evening accepts it if the app sends nothing to the platform. */
   readonly #excusedUntil = new Map<string, number>();
-  /** The names of the sources that viewers could see. */
+  /** The names of the sources that the app was able to show when the test last checked. */
   #names = '';
   /** When `#names` last changed. */
   #neededSince = 0;
@@ -69,8 +69,8 @@ export class Watch {
   /** Whether viewers have seen a picture since the last Go Live. */
   #hasBegun = false;
   /**
-   * Whether the broadcast went over a relay when its account was last signed in. The streamer may have ended it at the
-   * relay since then, so the PC must not send it to the platforms itself.
+   * Whether the broadcast went over a relay when its account was last signed in. The streamer can have ended the
+   * broadcast at the relay since then, so the PC must not send it to the platforms itself.
    */
   #isLeftToRelay = false;
   /** The time since which all sources have been sending without a break. It begins anew when a source comes or goes. */
@@ -111,7 +111,7 @@ export class Watch {
     return this.#platforms.every(isNow) || this.#relays.some(isNow);
   }
 
-  /** Whether viewers have seen the latest broadcast, and nothing has happened since that may end it. */
+  /** Whether viewers have seen the latest broadcast, and nothing has happened since that can end the broadcast. */
   get hasBegun(): boolean {
     const litAt = Math.max(...[...this.#platforms, ...this.#relays].map(({ latestLive }) => latestLive?.at ?? 0));
     return this.streamer.isBroadcastDue && litAt > this.streamer.newFrom;
@@ -132,7 +132,7 @@ export class Watch {
    * part of a broadcast.
    */
   wake(): void {
-    this.#followAbsence(); // Notes first which sources were there, because they may leave at this very moment.
+    this.#followAbsence(); // Notes first which sources were there, because sources can leave at this very moment.
     this.excuse(RETRY_MS);
     this.#undrainedAt = steadyNow();
   }
@@ -166,7 +166,8 @@ export class Watch {
     const showable = this.#showable();
     const now = steadyNow();
     for (const { name, server, latestLive } of this.#platforms) {
-      // Viewers of a platform with a slow connection may see nothing for any length of time.
+      // If the connection to a platform is slow, the evening accepts it if the app shows viewers nothing there, for any
+      // length of time.
       const isNarrow = [name, ...RELAYS].some((host) => stage.serverOf(host).linePace < 1);
       if (!stage.isReachable(name) || server.isStuck || isNarrow) this.excuse(0, name);
       const litAt = Math.max(...[{ latestLive }, ...this.#relays].map((viewers) => viewers.latestLive?.at ?? 0));
@@ -180,7 +181,7 @@ export class Watch {
   #followSignIn(): void {
     const { service, isReachable, serverOf } = this.stage;
     const litAt = (viewers: readonly Viewers[]) => Math.max(0, ...viewers.map(({ latestLive }) => latestLive?.at ?? 0));
-    // Viewers may still see the broadcast over a relay although the relay was turned off a moment ago.
+    // Viewers can still see the broadcast over a relay although the relay was turned off a moment ago.
     const isRelayOn = this.streamer.app?.streaming.shadow.cloudRelay.enabled === true;
     if (!this.streamer.isBroadcastDue) this.#isLeftToRelay = false;
     else if (service.mood !== 'signed out')
@@ -218,7 +219,7 @@ export class Watch {
       this.#showableAt = steadyNow();
       this.#wasGraceKnown = isGraceKnown;
     }
-    // If a relay merges the sources, it may have the phone's picture without the PC knowing of it.
+    // If a relay merges the sources, the relay can have the phone's picture without the PC knowing of it.
     const isMergedHere = stage.studio.isStreaming || streamer.app?.streaming.shadow.runsLocalSwitcher === true;
     if (this.#feeds.some((feed) => feed) || !isMergedHere) this.#sourceAt = steadyNow();
     // Ignores what viewers see right after a Stop, because it still belongs to the stopped broadcast.
@@ -238,8 +239,8 @@ export class Watch {
   }
 
   /**
-   * Notes that the app has ended the broadcast of the hidden OBS without a Stop. The app may do so only if no source is
-   * left.
+   * Notes that the app has ended the broadcast of the hidden OBS without a Stop. The evening accepts it if the app had
+   * no source left.
    */
   endedByItself(): void {
     if (this.streamer.goLive !== 'ordered' || this.streamer.isEndExpected) return;
@@ -250,8 +251,8 @@ export class Watch {
   }
 
   /**
-   * Returns the shortest stream delay with which viewers may get a picture. The last pictures of a source that has left
-   * may come without a delay.
+   * Returns the shortest stream delay that the evening accepts for a picture. After a source has left, the evening
+   * accepts it if the app sends the source's last pictures without a delay.
    */
   #leastMs(encoder: Encoder, { recordedAt }: Picture): number {
     const isSourceThere = this.#feeds.some((feed) => feed?.encoder === encoder);
@@ -265,7 +266,7 @@ export class Watch {
   }
 
   /**
-   * Notes that the phone's picture has failed on its way to the PC. The broadcast may end then, as if the phone had
+   * Notes that the phone's picture has failed on its way to the PC. The broadcast can end then, as if the phone had
    * stopped.
    */
   pullEnds(): void {

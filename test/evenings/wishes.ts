@@ -17,10 +17,14 @@ interface Wish {
    */
   readonly others: readonly Value[];
   /**
-   * Values that the streamer chose shortly before the present value, all on one device. The app may still write them.
+   * Values that the streamer chose shortly before the present value, on the same device. It is possible that the app
+   * still sends them to the service.
    */
   readonly earlier: readonly Value[];
-  /** Whether the app may never have seen this change, for example because OBS crashed right after it. */
+  /**
+   * Whether it is possible that the app has never seen this change, for example because OBS crashed right after the
+   * change.
+   */
   readonly isUnseen?: true;
 }
 
@@ -39,9 +43,11 @@ const HELD_MS = 9000;
 
 export class Wishes {
   readonly #wishes = new Map<string, Wish>();
-  /** Changes that the test no longer checks. The app may still write them to the service later. */
+  /** Changes that the test no longer checks. The app can still write them to the service later. */
   readonly #forgotten = new Map<string, Wish>();
-  /** When the app last had to wait for the service. It may write changes from before this time at any later moment. */
+  /**
+   * When the app last had to wait for the service. The app can write changes from before this time at any later moment.
+   */
   troubledAt = 0;
 
   say(device: Device, key: string, value: Value): void {
@@ -76,7 +82,7 @@ export class Wishes {
     this.#wishes.set(key, { ...wish, others: [...others, value] });
   }
 
-  /** Notes that the app may have missed the changes that were made in OBS just before `since`. */
+  /** Notes that the app has possibly missed the changes that were made in OBS just before `since`. */
   loseSight(keys = '', since = Date.now()): void {
     for (const [key, wish] of this.#wishes) {
       const isLast = wish.device === 'OBS' && wish.at > since - unseenMs(key);
@@ -125,7 +131,7 @@ export class Wishes {
     return undefined;
   }
 
-  /** Returns whether the app may not have sent a change from this device to the service yet. */
+  /** Returns whether it is possible that the app hasn't sent a change from this device to the service yet. */
   hasUnwritten(device: Device): boolean {
     return [...this.#wishes.values()].some((wish) => wish.device === device && this.#mayBeUnwritten(wish));
   }

@@ -1,12 +1,15 @@
-/** Notices when OBS sends another video format than H.264. The switcher and most platforms can't take other formats. */
+/**
+ * Notices when the streamer's OBS sends another video format than H.264. The switcher and most platforms can't take
+ * other formats.
+ */
 import type { PublishSession } from '#platform/rtmp/index.ts';
 import { classifyVideo } from '#shared/irl/flv.ts';
 
-/** How long a platform may take to accept the video format of OBS. */
+/** How long a platform may take to accept the video format of the streamer's OBS, in ms. */
 const TAKEN_WITHIN_MS = 10_000;
 
 export interface ObsCodecWorld {
-  /** Tells whether any destination accepts the picture of OBS. */
+  /** Tells whether any destination accepts the picture of the streamer's OBS. */
   readonly isTaken: () => boolean;
   readonly onChange: () => void;
 }
@@ -22,12 +25,16 @@ export class ObsCodec {
     return this.#foreignPublish !== undefined;
   }
 
-  /** Whether OBS sends another format than H.264, and no destination has accepted that format in time. */
+  /**
+   * Whether the streamer's OBS sends another format than H.264, and no destination has accepted that format in time.
+   */
   get isRefused(): boolean {
     return this.#isOverdue && !this.world.isTaken();
   }
 
-  /** Called when OBS begins to stream. Reads the video codec from the first video message of the stream. */
+  /**
+   * Called when the streamer's OBS begins to stream. Reads the video codec from the first video message of the stream.
+   */
   publishBegan(publish: PublishSession): void {
     const untap = publish.tap(({ kind, payload }) => {
       if (kind !== 'video') return;
