@@ -16,8 +16,8 @@ const OFF_AIR_MS = 4000 + 2 * HANG_MS;
 /** How long the media process may take to learn of a Stop, in ms. */
 export const HEARD_MS = 2 * HANG_MS;
 /**
- * How long the evening accepts it if the app shows the hidden OBS without a Go Live, in ms. When the hidden OBS starts,
- * viewers can see its picture in place of the phone's picture until the app ends the broadcast.
+ * For how long the evening accepts it if the app shows the hidden OBS without a Go Live, in ms. When the hidden OBS
+ * starts, viewers can see its picture in place of the phone's picture until the app ends the broadcast.
  */
 const TAKEOVER_MS = 4000 + HANG_MS;
 

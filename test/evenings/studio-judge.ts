@@ -23,8 +23,8 @@ export const DARK_MS = 3000;
 /** How long the app may take to send the program over another relay or without a relay, in ms. */
 const MOVE_MS = 15_000;
 /**
- * How long the evening accepts it if the app lets the hidden OBS record without a broadcast, in ms. After a Go Live,
- * OBS can already record while the app still waits for the service.
+ * For how long the evening accepts it if the app lets the hidden OBS record without a broadcast, in ms. After a Go
+ * Live, OBS can already record while the app still waits for the service.
  */
 const RECORDING_MS = 7000;
 /**
@@ -197,8 +197,8 @@ export class StudioJudge {
     // Checks whether a broadcast is on. A Go Live doesn't replace it, even if viewers see only its card or it waits for
     // the phone.
     const isTaken = isBroadcasting && (!stage.studio.isStreaming || this.isDark || this.#isPhoneMissed);
-    // Whether Go Live shows the streamer's own OBS. After a crash, it is possible that the app still counts on an OBS
-    // that has disconnected.
+    // Whether Go Live shows the streamer's own OBS. After a crash, the app can wrongly believe that this OBS is still
+    // connected.
     const isObsNext = stage.obs.isStreaming || shadow.obsHeldBecause !== null;
     return stage.service.mood === 'answering' && this.#canObsStart && !isObsNext && !isTaken;
   }

@@ -20,8 +20,8 @@ export class TurnedElsewhere {
   /** When the streamer last ended the broadcast from another device, measured with `performance.now`. */
   #endedSince = -Infinity;
   /**
-   * Until this time, it is possible that the app takes the streamer's latest order to end the broadcast for outdated
-   * news, and follows the order only later.
+   * Until this time, the app can believe that the streamer's latest order to end the broadcast is outdated. The app
+   * then follows the order later.
    */
   #doubtedUntil = 0;
   /**

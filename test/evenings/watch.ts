@@ -166,8 +166,7 @@ export class Watch {
     const showable = this.#showable();
     const now = steadyNow();
     for (const { name, server, latestLive } of this.#platforms) {
-      // If the connection to a platform is slow, the evening accepts it if the app shows viewers nothing there, for any
-      // length of time.
+      // The evening accepts it if the app sends no picture over a slow connection, no matter for how long.
       const isNarrow = [name, ...RELAYS].some((host) => stage.serverOf(host).linePace < 1);
       if (!stage.isReachable(name) || server.isStuck || isNarrow) this.excuse(0, name);
       const litAt = Math.max(...[{ latestLive }, ...this.#relays].map((viewers) => viewers.latestLive?.at ?? 0));
