@@ -74,6 +74,24 @@ function coloursFor(ini: Ini): Readonly<Record<string, string>> {
   };
 }
 
+/**
+ * Returns the settings with which OBS doesn't scale its streamed picture any more. Newer versions of OBS scale it unless
+ * `RescaleFilter` is 0.
+ */
+function unscaledFor(ini: Ini): Readonly<Record<string, string | number>> {
+  const advOut = ini.get('AdvOut');
+  return {
+    ...(advOut?.has('Rescale') && { Rescale: 'false' }),
+    ...(advOut?.has('RescaleFilter') && { RescaleFilter: 0 }),
+  };
+}
+
+/** Returns settings with which OBS streams its picture in the size in which it composes the picture, and without HDR. */
+export const plainPicture = (ini: Ini): IniSetting[] => [
+  ...inSection('Video', coloursFor(ini)),
+  ...inSection('AdvOut', unscaledFor(ini)),
+];
+
 function pictureSettings(ini: Ini, { width, height }: OutputForIni): IniSetting[] {
   if (!width || !height) return [];
   const own = canvasOf(ini);
@@ -84,13 +102,9 @@ function pictureSettings(ini: Ini, { width, height }: OutputForIni): IniSetting[
   // Nothing has to change if the stream already has the wanted size, even if OBS records a larger picture.
   if (keepsCanvas && streamed.width === width && streamed.height === height) return [];
   const canvas = keepsCanvas ? own : { x: width, y: height };
-  const advOut = modeOf(ini) === 'Advanced' ? ini.get('AdvOut') : undefined;
   return [
     ...inSection('Video', { BaseCX: canvas.x, BaseCY: canvas.y, OutputCX: width, OutputCY: height }),
-    ...inSection('AdvOut', {
-      ...(advOut?.has('Rescale') && { Rescale: 'false' }),
-      ...(advOut?.has('RescaleFilter') && { RescaleFilter: 0 }),
-    }),
+    ...(modeOf(ini) === 'Advanced' ? inSection('AdvOut', unscaledFor(ini)) : []),
   ];
 }
 

@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import type { NewContent } from '#platform/os/replace-file.ts';
 import { errorText } from '#shared/error-text.ts';
 import { readIni } from '#shared/obs-ini.ts';
-import { canvasOf, type CanvasSize } from '../../streamer-obs/index.ts';
+import { canvasOf, type CanvasSize, plainPicture } from '../../streamer-obs/index.ts';
 import { OBS_DOCKSTATE } from '../window/dock-state.ts';
 import { firstEncoder } from './encoder.ts';
 import {
@@ -123,15 +123,6 @@ const traySettingsPatches = (showsWindow: boolean): IniKey[] => [
   ['BasicWindow', 'SysTrayMinimizeToTray', false],
 ];
 
-/**
- * Returns the settings with which OBS streams its picture in the size in which it composes the picture. Newer versions
- * of OBS scale the picture unless `RescaleFilter` is 0.
- */
-const unscaled = (path: string): IniKey[] =>
-  [['AdvOut', 'Rescale', false] as const, ['AdvOut', 'RescaleFilter', 0] as const].filter(
-    ([section, key]) => valueIn(path, section, key) !== undefined,
-  );
-
 async function pinProfiles(baseDir: string, { video, multicastUrl, mark, ...sound }: Pins): Promise<void> {
   const { width, height, fps } = sanitizeVideo(video);
   const isSplit = isAudioSplit(sound.audioSplit);
@@ -154,9 +145,10 @@ async function pinProfiles(baseDir: string, { video, multicastUrl, mark, ...soun
   const files: NewContent[] = [];
   for (const profile of listProfiles(baseDir)) {
     const path = join(profile, 'basic.ini');
-    if (readText(path) === undefined) continue;
+    const basicIni = readText(path);
+    if (basicIni === undefined) continue;
     const encoder = firstEncoder(profile);
-    files.push(withIniKeys(path, [...(encoder?.keys ?? []), ...keys, ...unscaled(path)]));
+    files.push(withIniKeys(path, [...(encoder?.keys ?? []), ...keys, ...plainPicture(readIni(basicIni))]));
     if (encoder) files.push(encoder.file);
     if (isOnlyMusicSplit(sound)) console.log('[studio] audio-split ON: AdvOut recording on track 2 (music excluded)');
   }

@@ -76,11 +76,13 @@ test.each([
   expect({ ...advanced, ...audio, ...encoder }).toMatchObject({ ...expected, keyint_sec: 2 });
 });
 
-test('OBS streams in the size that the streamer has chosen in the app, even if its profile scales the stream', async () => {
+test('OBS streams in the size chosen in the app and without HDR, even if the streamer has set it otherwise in OBS', async () => {
   const basicIni = 'basic/profiles/A/basic.ini';
-  lay(inProfile(basicIni), '[Output]\nMode=Advanced\n[AdvOut]\nRescale=true\nRescaleFilter=3\nRescaleRes=640x360\n');
+  const scaled = '[AdvOut]\nRescale=true\nRescaleFilter=3\nRescaleRes=640x360\n';
+  lay(inProfile(basicIni), `[Output]\nMode=Advanced\n${scaled}[Video]\nColorFormat=P010\nColorSpace=2100PQ\n`);
   await ensureObsConfig(base, {});
   expect(ini(basicIni, 'AdvOut')).toMatchObject({ Rescale: 'false', RescaleFilter: '0' });
+  expect(ini(basicIni, 'Video')).toMatchObject({ ColorFormat: 'NV12', ColorSpace: '709' });
 });
 
 test('a profile that the streamer has switched to simple mode gets frequent key frames again', async () => {
