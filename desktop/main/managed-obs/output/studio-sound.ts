@@ -61,10 +61,9 @@ export class StudioSound {
    * stream goes on with its present sound.
    */
   applyRecordingSplit(...wish: SoundChoice): Promise<void> {
-    return this.#inTurn(async () => {
-      await this.#apply(...wish);
-      await this.#recordBroadcast(wish[2]);
-    });
+    const applied = this.#inTurn(() => this.#apply(...wish));
+    this.#recordBroadcast(wish[2]);
+    return applied;
   }
 
   /**
@@ -72,7 +71,7 @@ export class StudioSound {
    * new inputs to all audio tracks. Never fails.
    */
   reapplyAudioMatrix(...wish: SoundChoice): Promise<void> {
-    return this.#inTurn(async () => {
+    const applied = this.#inTurn(async () => {
       const [audioSplit, audioMatrix, options] = wish;
       // The app must not stop a recording that the streamer has started by hand in OBS.
       const isOurs =
@@ -84,8 +83,9 @@ export class StudioSound {
         this.#isSending = false;
       }
       await this.#apply(...wish);
-      await this.#recordBroadcast(options);
     });
+    this.#recordBroadcast(wish[2]);
+    return applied;
   }
 
   /**
@@ -106,9 +106,15 @@ export class StudioSound {
     });
   }
 
-  async #recordBroadcast({ goLive = false }: SoundOptions = {}): Promise<void> {
-    if (!goLive || this.#isRecording || !this.#recordsStreams()) return;
-    this.#isRecording = await startRecording(this.#obs, false).catch(() => false); // An error means that OBS has ended.
+  /**
+   * Records the broadcast that begins, if the streamer has chosen so in OBS. Go Live doesn't wait for the recording,
+   * because OBS may be unable to write to the disk.
+   */
+  #recordBroadcast({ goLive = false }: SoundOptions = {}): void {
+    if (!goLive || !this.#recordsStreams()) return;
+    void this.#inTurn(async () => {
+      this.#isRecording ||= await startRecording(this.#obs, false).catch(() => false); // An error means that OBS has ended.
+    });
   }
 
   async #apply(...[audioSplit, audioMatrix, { goLive = false } = {}]: SoundChoice): Promise<void> {
