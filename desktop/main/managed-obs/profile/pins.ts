@@ -148,7 +148,10 @@ async function pinProfiles(baseDir: string, { video, multicastUrl, mark, ...soun
     const basicIni = readText(path);
     if (basicIni === undefined) continue;
     const encoder = firstEncoder(profile);
-    files.push(withIniKeys(path, [...(encoder?.keys ?? []), ...keys, ...plainPicture(readIni(basicIni))]));
+    const ini = readIni(basicIni);
+    // OBS can't stream while its profile names a network address that the PC has no longer.
+    const network: IniKey[] = ini.get('Output')?.has('BindIP') ? [['Output', 'BindIP', 'default']] : [];
+    files.push(withIniKeys(path, [...(encoder?.keys ?? []), ...keys, ...network, ...plainPicture(ini)]));
     if (encoder) files.push(encoder.file);
     if (isOnlyMusicSplit(sound)) console.log('[studio] audio-split ON: AdvOut recording on track 2 (music excluded)');
   }

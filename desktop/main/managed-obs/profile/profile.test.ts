@@ -76,11 +76,15 @@ test.each([
   expect({ ...advanced, ...audio, ...encoder }).toMatchObject({ ...expected, keyint_sec: 2 });
 });
 
-test('OBS streams in the size chosen in the app and without HDR, even if the streamer has set it otherwise in OBS', async () => {
+test('settings of OBS with which it could not stream to the app, or only a smaller picture, are put back', async () => {
   const basicIni = 'basic/profiles/A/basic.ini';
   const scaled = '[AdvOut]\nRescale=true\nRescaleFilter=3\nRescaleRes=640x360\n';
-  lay(inProfile(basicIni), `[Output]\nMode=Advanced\n${scaled}[Video]\nColorFormat=P010\nColorSpace=2100PQ\n`);
+  lay(
+    inProfile(basicIni),
+    `[Output]\nMode=Advanced\nBindIP=192.0.2.1\n${scaled}[Video]\nColorFormat=P010\nColorSpace=2100PQ\n`,
+  );
   await ensureObsConfig(base, {});
+  expect(ini(basicIni, 'Output')).toMatchObject({ BindIP: 'default' });
   expect(ini(basicIni, 'AdvOut')).toMatchObject({ Rescale: 'false', RescaleFilter: '0' });
   expect(ini(basicIni, 'Video')).toMatchObject({ ColorFormat: 'NV12', ColorSpace: '709' });
 });
