@@ -160,6 +160,7 @@ export class PaperScenes {
       }
       this.tell('CurrentProgramSceneChanged', { sceneName: this.program });
       this.tell('CurrentSceneCollectionChanged', { sceneCollectionName });
+      this.#dieIfDeadly();
     },
   };
 

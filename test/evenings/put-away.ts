@@ -92,9 +92,11 @@ export class PutAway {
         judge.interrupt();
         return killIt();
       },
-      'another collection is opened': byHand((scenes) =>
-        scenes.ask('SetCurrentSceneCollection', { sceneCollectionName: random.pick(COLLECTIONS) }),
-      ),
+      'another collection is opened': byHand((scenes) => {
+        scenes.ask('SetCurrentSceneCollection', { sceneCollectionName: random.pick(COLLECTIONS) });
+        // The collection may open with the scene that kills OBS.
+        if (scenes.program === DEADLY) judge.interrupt();
+      }),
     };
   }
 
