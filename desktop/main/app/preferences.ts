@@ -29,8 +29,8 @@ export interface Prefs {
   /** Whether the app has already asked if it should take over the scenes of the streamer's OBS. */
   obsImportOffered: boolean;
   /**
-   * While a Stop keeps the streamer's OBS off air, the app saves the current time in this field again and again, in
-   * milliseconds since 1970. The field is null while no Stop keeps that OBS off air.
+   * The latest time at which the streamer's OBS was off air because of a Stop, in milliseconds since 1970. Null if no
+   * Stop keeps that OBS off air.
    */
   ownObsStoppedAt: number | null;
   /**

@@ -47,8 +47,8 @@ export interface Quit {
 }
 
 /**
- * How long the app waits after it has cut off the delayed end of a broadcast, so that the media process can end the
- * broadcast.
+ * When the app quits, a stopped broadcast may still be playing out. The media process gets this long, in milliseconds,
+ * to cut that broadcast off.
  */
 const CUT_MS = 250;
 /** How long the app waits for the installer to end it. After that time, the app ends by itself. */
@@ -119,8 +119,8 @@ export function createQuit({ app, delayedEnding, cleanUp }: QuitWorld): Quit {
     isQuitting: () => quitting.signal.aborted,
     quitUnasked,
     endWithSession() {
-      // While Windows ends the session, nothing may delay the quit. Otherwise Windows would end the app in the middle
-      // of its clean-up.
+      // The stage `over` lets the app quit before its clean-up has ended. Windows would kill an app that holds up the
+      // end of the Windows session.
       stage = 'over';
       startInstaller = undefined;
       isWantedAgain = false;

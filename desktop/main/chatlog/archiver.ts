@@ -18,8 +18,8 @@ export interface Archiver {
   readonly search: (query: Untrusted<ChatQuery>) => Promise<FoundChat>;
   readonly status: (channel: Untrusted<ChatChannel>) => Promise<ChatlogStatus>;
   /**
-   * Ends a running download of chat messages, so that other programs of the service on this PC can write to the chat
-   * archive.
+   * Unlocks the chat archive, so that another app of the service on this PC can write to the archive. Call this
+   * function when the app quits.
    */
   readonly leave: () => void;
 }

@@ -76,19 +76,25 @@ export function createDelayRequests(engine: DelayEngine) {
 
   return {
     reconcileDelay,
-    /** Makes older requests of the service invalid. Call this function when a page has changed the stream delay. */
+    /**
+     * Makes the app ignore every stream delay that the service requested earlier. Call this function when the streamer
+     * has set or ended the stream delay in a window of the app.
+     */
     giveWay: () => {
       turn++;
       noteChange('delay');
     },
-    /** Remembers the card that a page has chosen, so that older requests of the service don't replace it. */
+    /**
+     * Call this function when the streamer has chosen a card in a window of the app. The app then ignores every card
+     * that the service requested earlier.
+     */
     noteCard: (spec: unknown) => {
       card = spec;
       noteChange('card');
     },
     /**
-     * Notes that a page has chosen what a Stop does to the stream delay, so that older requests of the service don't
-     * change it.
+     * The streamer can choose, in a window of the app, whether viewers still get the delayed rest of the program after
+     * a Stop. Call this function after such a choice, so that the app ignores an older choice at the service.
      */
     noteDrainOnStop: () => noteChange('drainOnStop'),
     /** Tells a new media process which card to show. The process already knows the stream delay. */
@@ -106,8 +112,8 @@ interface ReplacedBlock {
    */
   readonly until: number;
   /**
-   * The service may repeat an old request for a stream delay. This is the number of changes that the app's pages had
-   * made to the delay by then. Undefined if the service hasn't repeated the request.
+   * If the service returns to the old request `block`, this number says how often pages had changed the stream delay
+   * before the service did so. Otherwise undefined.
    */
   againAfter?: number;
 }

@@ -1,4 +1,7 @@
-/** Tells the service which game the streamer plays and how the match stands, and tells pages whether that works. */
+/**
+ * Finds out which game the streamer plays and how the match stands, and tells the service. Pages can ask whether the
+ * detection of games works.
+ */
 import { sleep } from '#platform/os/sleep.ts';
 import type { Shell } from '#platform/shell/shell.ts';
 import type { ApiFetch } from '#protocol/api-result.ts';

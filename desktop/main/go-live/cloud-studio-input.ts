@@ -80,7 +80,7 @@ export function inputBusyLogLine(owner: string): string {
 }
 
 export interface PromptFacts {
-  /** Whether the streamer has pressed Go Live on this PC. */
+  /** Whether a Go Live that the streamer pressed on this PC still waits for the cloud studio. */
   readonly userAttempt: boolean;
   readonly broadcasting: boolean;
   readonly promptOpen: boolean;

@@ -342,8 +342,8 @@ const ON_PHONE = {
 };
 
 /**
- * Presses Go Live on this PC after the phone has used the cloud studio. The Go Live then waits until the cloud studio
- * is ready.
+ * Simulates a Go Live on this PC that waits until the cloud studio's machine is ready. Before that Go Live, the phone
+ * has used the cloud studio.
  */
 async function waitForCloudStudio() {
   const pc = setUp();

@@ -83,7 +83,10 @@ const nameOf = ({ label, platform }: Pick<DestinationRow, 'label' | 'platform'>)
 /** Logs which platforms get the program during one broadcast. */
 function createPlatformLog(): (snapshot: StreamingSnapshot) => void {
   const { told, tell } = createNews();
-  /** The last status of each platform. `oldError` is an error that happened before the platform got the program. */
+  /**
+   * The last status of each platform. `oldError` is the error of an earlier, failed connection. The status still
+   * contains that error after the platform has begun to get the program.
+   */
   let platforms: readonly (DestinationRow & { readonly oldError: string | null })[] = [];
 
   const look = (row: DestinationRow) => {

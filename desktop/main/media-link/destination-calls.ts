@@ -18,8 +18,8 @@ export interface DestinationCalls extends Implemented<Pick<HostCalls, 'fetchKeys
 
 export function createDestinationCalls(apiFetch: ApiFetch): DestinationCalls {
   /**
-   * The service's last list of destinations, and its last answer about each stream key. `turn` is the number of the
-   * request.
+   * The service's last answers: `__list__` leads to the list of destinations, and the id of a destination leads to its
+   * stream key. A later request has a higher `turn`.
    */
   const last = new Map<string | number, { readonly answer: DestinationAnswer; readonly turn: number }>();
   let latestTurn = 0;

@@ -36,7 +36,10 @@ export interface MediaLinkWorld extends Pick<
 
 export type MediaLink = ReturnType<typeof createMediaLink>;
 
-/** How long the app waits for the media process, so that it can end the broadcast properly at the platforms. */
+/**
+ * When the app quits, the media process gets this long to end the broadcast properly at the platforms. Then the app
+ * kills the media process.
+ */
 const BROADCAST_END_MS = 600;
 
 export function createMediaLink(world: MediaLinkWorld) {

@@ -34,7 +34,9 @@ function createPc() {
     const quit = () => {
       quitting.abort();
       keptStop.keep();
-      obsIs('stopped'); // The media process stops the streamer's OBS when the app ends the broadcast.
+      // When the app quits, it also ends the broadcast, so the media process reports the streamer's OBS as stopped. The
+      // app must not mistake that for a Stop by the streamer.
+      obsIs('stopped');
     };
     return { orders, obsIs, quit, crash: () => quitting.abort() };
   };

@@ -7,8 +7,8 @@ import type { Preferences } from '../app/preferences.ts';
 import type { StreamingProxy } from './streaming-proxy.ts';
 
 /**
- * How long a Stop keeps the streamer's OBS off air after the app has ended. An OBS that connects later was probably
- * started anew.
+ * If the app starts again within this time after its end, the streamer's last Stop still keeps the streamer's OBS off
+ * air. After a longer time, a picture from that OBS probably belongs to a new stream.
  */
 const KEPT_MS = 10 * 60_000;
 /**

@@ -28,8 +28,8 @@ function createProxy() {
     onStudioActiveSource: () => undefined,
   });
   /**
-   * Connects a simulated media process. `heard` and `calls` list what it gets, `says` and `tells` send messages from
-   * it.
+   * Connects a simulated media process. `heard` lists the messages that it gets, and `calls` returns them as texts.
+   * `says` sends the app any message, and `tells` sends the app a status.
    */
   const attach = () => {
     const heard: MediaMessage[] = [];

@@ -1,4 +1,4 @@
-/** Chooses which scene OBS shows. The service remembers the choice. */
+/** Changes the scene that the studio shows, and tells the service which scene it is. */
 import { sleep } from '#platform/os/sleep.ts';
 import type { ServiceScenes } from './service-scenes.ts';
 
@@ -12,8 +12,9 @@ export const soon = (telling: Promise<unknown>) => Promise.race([telling, sleep(
 export function createActivateScene(service: Pick<ServiceScenes, 'activate'>) {
   let latest = 0;
   /**
-   * Makes a scene the active scene at the service, and then shows it in OBS. Waits at most a second for the service and
-   * for `building`, a rebuild of the scene. Resolves to false if the streamer has chosen another scene meanwhile.
+   * Makes a scene the active scene at the service, and then shows it in OBS. The app waits at most a second for the
+   * service and for `building`, a rebuild of the scene, and then shows the scene anyway. Resolves to false if the
+   * streamer has chosen another scene meanwhile.
    */
   return async (sceneId: number, show: () => Promise<boolean>, building?: Promise<unknown>): Promise<boolean> => {
     const turn = ++latest;

@@ -70,7 +70,8 @@ export function createBuilder(world: BuilderWorld) {
         const scene = sceneNow();
         const sources = scene.sources.filter(({ id }) => !leftOut.has(id));
         await handle.applyScene(sceneId, { ...scene, sources }, { activate: false, fromModel, signal });
-        // If a scene can be edited only in OBS, the app hasn't built the scene, so it has nothing to remember.
+        // `applyScene` doesn't rebuild a scene that can be edited only in OBS, unless `fromModel` is true. The app
+        // notes the new version of a scene only after a rebuild.
         if (!signal.aborted && (!isLiveManaged(scene) || fromModel)) record(sceneId, scene);
       });
     } catch (error) {
@@ -111,7 +112,8 @@ export function createBuilder(world: BuilderWorld) {
     const known = [...(shown?.sources ?? []), ...(service.latest(sceneId)?.sources ?? [])];
     const source = known.find(({ id }) => id === sourceId);
     // The app can't rebuild a scene that it doesn't know, and must not rebuild a scene that can be edited only in OBS.
-    // Instead, `handle.setOverlay` shows or hides the overlay without a rebuild, or throws an error.
+    // In both cases, `handle.setOverlay` shows or hides the overlay without a rebuild, and fails if the scene in OBS
+    // lacks the overlay.
     if (!shown || !source || inObs.isEditedAlone(sceneId, shown)) {
       await handle.setOverlay(sceneId, sourceId, visible, inObs.inputOf(sceneId, sourceId));
       return inObs.setVisible(sceneId, sourceId, visible);

@@ -35,7 +35,10 @@ export function createScenesInObs() {
     scenes: new Map<number, ShownScene>(),
     /** The scenes that the streamer has deleted or renamed in OBS. An undo in OBS may bring them back. */
     gone: new Set<number | undefined>(),
-    /** The webcams that the app knows. If OBS uses another webcam, the streamer has chosen it in OBS. */
+    /**
+     * The webcams that the app has set in OBS or has already seen there. If OBS uses a webcam that isn't in this set,
+     * the streamer has just chosen that webcam in OBS.
+     */
     devices: new Set<string | undefined>(),
   });
   /** The record of the scene collection that holds the service's scenes. */
@@ -49,8 +52,8 @@ export function createScenesInObs() {
     return [...scenes].flatMap(([id, shown]) => (hasIt(shown) ? [id] : []));
   };
   /**
-   * Finds out how the edits of one scene change other scenes that show the same inputs. `takeDevice` does that for the
-   * webcam.
+   * Several scenes can show the same input of OBS. Returns what the edits of one scene change in other scenes. Changes
+   * of the webcam are left out, since `takeDevice` handles them.
    */
   const inSharedInputs = ({ items }: ShownScene, changes: Changes): ReadonlyMap<number, Changes> => {
     const shownBy = new Map([...items.values()].map(({ inputName, sourceId }) => [inputName, sourceId]));

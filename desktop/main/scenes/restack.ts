@@ -59,8 +59,8 @@ function newHeights(sources: readonly SceneSource[], { ids, isNew }: Stack): Rea
 }
 
 /**
- * Returns the value `z` for a source that moves between two other sources in the stack. If `count` sources move there,
- * `step` is the source's number among them. The result is a whole number if possible.
+ * Returns the value `z` for a source that moves between two other sources, as a whole number if possible. If `count`
+ * sources move there together, `step` is 1 for the lowest of them, 2 for the second lowest, and so on.
  */
 function between(below: number | undefined, above: number | undefined, step: number, count: number): number {
   if (below === undefined) return (above ?? count) - count + step - 1;

@@ -212,7 +212,7 @@ export function createServiceScenes(apiFetch: ApiFetch) {
       return withChanges(scene, valuesOf(unknown));
     },
     activeId,
-    /** Returns the ids of the scenes that were edited on this PC. */
+    /** Returns the ids of all scenes with edits from this PC, whether or not the service already has these edits. */
     edited: (): readonly SceneId[] => [...edits.keys()],
     /** Remembers edits that the streamer has made in OBS. The next `write` sends them to the service. */
     note: (id: number, changes: Changes) => note(id, changes),

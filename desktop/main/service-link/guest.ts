@@ -24,7 +24,10 @@ const NOTHING_HERE: DesktopStateReport = {
 };
 
 export interface GuestWorld extends DevicesWorld {
-  /** Sends requests to the service as the account that is signed in, which is the guest. */
+  /**
+   * Sends requests to the service as the guest: the account that has signed in while this PC still broadcasts for its
+   * owner.
+   */
   readonly apiFetch: ApiFetch;
   readonly account: Pick<Account, 'isGuestSignedIn'>;
 }

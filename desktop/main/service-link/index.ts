@@ -85,8 +85,8 @@ export function createServiceLink(world: ServiceLinkWorld) {
     postDesktopState,
     refreshCloudRelayConfig,
     /**
-     * Resolves once OBS can connect to the app and the app has asked the service for its status. Never resolves if the
-     * app can't open its port for OBS.
+     * Resolves when the app has tried to read the service's first status, with or without success. The app tries that
+     * only after it has opened its port for OBS. If the port can't be opened, the promise never resolves.
      */
     firstStatus,
     handlers: {

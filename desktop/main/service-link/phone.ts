@@ -29,8 +29,8 @@ export interface Phone {
 export function createPhone({ apiFetch, streaming }: PhoneWorld): Phone {
   let retry: NodeJS.Timeout | undefined;
   /**
-   * The signal that is aborted when the streamer stops the phone's picture, perhaps while the service is still
-   * answering.
+   * When the streamer stops the phone's picture, `wish` is aborted. If the app is still starting the picture at that
+   * moment, it gives up.
    */
   let wish = new AbortController();
   let isArmed = false;

@@ -8,7 +8,10 @@ import { DEFAULT_RECONNECT_GRACE_SEC } from '#shared/irl/cards/connection-card.t
 import { filledText, isRecord, listOf, recordOf } from '#shared/outside-data.ts';
 import { parseCloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
 
-/** How outdated an answer of the service may be. The service has several machines, and one of them may lag behind. */
+/**
+ * The service has several machines, and some lag behind the others. An answer of the service can therefore show how
+ * things were up to `LAG_MS` milliseconds ago.
+ */
 export const LAG_MS = 10_000;
 
 /** The streamer's settings, which are the same on all devices. */
@@ -38,7 +41,10 @@ export interface RelayStatusWorld {
    * stop the broadcast, this function must end the broadcast, since the media process would go on without the relay.
    */
   readonly follow: (status: ServiceStatus) => void;
-  /** Returns whether the relay is on, as far as this PC knows. The service's status may be outdated. */
+  /**
+   * Returns whether the relay is on. If this PC has just turned the relay on or off, the result already shows that,
+   * even if the service's status doesn't show it yet.
+   */
   readonly isRelayOn: () => boolean;
 }
 

@@ -26,15 +26,15 @@ interface UsageEvent {
 }
 
 /**
- * Tells the service when a stream begins or ends. Call this function with every new list of the sources that have a
- * picture.
+ * Takes the list of the sources that send a picture now. Tells the service when the list is no longer empty, and when
+ * it becomes empty again.
  */
 export type UsageEvents = (liveSlots: readonly string[]) => void;
 
 export function createUsageEvents({ account, streaming, appVersion, now = steadyNow }: UsageWorld): UsageEvents {
   /**
-   * The stream that is under way. The app reports its end to the account for which it began, even if another account
-   * has signed in.
+   * Undefined while no source sends a picture. The app reports the start and the end for the same account, even if
+   * another account has signed in between.
    */
   let live: { readonly since: number; readonly apiFetch: ApiFetch } | undefined;
 

@@ -12,7 +12,10 @@ export type Route =
    * app is then signed in too.
    */
   | 'claim'
-  /** A browser opens the link, which connects a platform such as Twitch to the account that is signed in. */
+  /**
+   * A browser opens the link. The link connects a platform, such as Twitch, to the account with which the streamer uses
+   * the app.
+   */
   | 'handoff';
 
 /**

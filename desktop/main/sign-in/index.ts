@@ -15,8 +15,8 @@ export interface SignInWorld {
 }
 
 /**
- * Creates the function that controls links in a window: pages of the service open in the window, and other sites open
- * in a browser.
+ * Returns a function that is called with a window of the app. In that window, a click on a link to another site, or on
+ * a link for signing in, then opens a browser.
  */
 export function createSignIn({ apiFetch, baseUrl, openInBrowser, mainWindow, account }: SignInWorld) {
   const openExternalAsWindow = createBrowserOpener(openInBrowser);

@@ -94,7 +94,7 @@ test('a page that could not be loaded is loaded again when the game is next seen
   vision.ensureVisionWindow();
   vision.ensureVisionWindow();
   expect(latest().load).toHaveBeenCalledTimes(2);
-  // The service has accepted the request for the page, but never answers it.
+  // The service doesn't send the page within 30 seconds, so the app loads the page again.
   vi.advanceTimersByTime(30_000);
   vision.ensureVisionWindow();
   expect(latest().load).toHaveBeenCalledTimes(3);

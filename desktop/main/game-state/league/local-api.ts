@@ -30,7 +30,7 @@ export interface LocalApi {
   readonly refuse: (connection: TLSSocket) => Error | undefined;
 }
 
-/** Opens one connection to the League client and checks its certificate. */
+/** Makes the connections to the League client. Closes a connection at once if the client's certificate is wrong. */
 export class LocalApiAgent extends Agent {
   readonly #api: LocalApi;
 

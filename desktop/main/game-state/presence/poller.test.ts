@@ -70,13 +70,13 @@ test('a failed look at the processes does not count as a closed game', async () 
   }
   expect(readings).toEqual([running('cs2')]);
   expect(poller.status()).toMatchObject({ failures: 2, game: 'cs2', reading: running('cs2') });
-  // PowerShell may report an error although its list of running programs is complete. If the list is long, the app
-  // keeps only the beginning of the list.
+  // Replaces PowerShell by a script that prints a very long list of programs and then fails. The app still uses the
+  // list, but keeps only its beginning.
   pc.breakPowershell(`yes process | head -c 200000; exit 1`);
   expect(await look()).toBeNull();
   expect(poller.status()).toMatchObject({ bytes: 200_000, keptChars: 65_536 });
   expect(log).toHaveBeenLastCalledWith('[presence] poll exited 1 with a usable list');
-  // The app passes on to PowerShell the arguments that the script needs.
+  // Replaces PowerShell by a script that saves its arguments in a file.
   pc.breakPowershell(`printf '%s\\n' "$@" >'${folder}/arguments'`);
   vi.advanceTimersByTime(POLL_MS);
   const given = () => readFileSync(join(folder, 'arguments'), 'utf8').split('\n');

@@ -184,7 +184,8 @@ test('a game in its menu does not hide a match in another game, as long as the o
   expect(await heard()).toEqual(['cs2 menu']);
   look('cs2', 'dota2');
   say({ game: 'dota2' });
-  // From now on, the app gets no list of the running programs.
+  // For four minutes, the app gets no new list of running programs. The old list still counts, because it is less than
+  // five minutes old.
   await vi.advanceTimersByTimeAsync(4 * 60_000);
   menu();
   expect((await heard()).at(-1)).toBe('dota2 in_match');

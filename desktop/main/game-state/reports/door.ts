@@ -37,11 +37,14 @@ export interface ReportDoorWorld {
 
 export interface ReportDoor {
   readonly take: (reading: GameStateReport) => void;
-  /** Repeats the latest report about a game if it is due. Call this function every `KEEPALIVE_MS`. */
+  /**
+   * Sends the service the latest report about a game again if the app has sent no report for `KEEPALIVE_MS`. Call this
+   * function every `KEEPALIVE_MS`.
+   */
   readonly keepAlive: () => void;
   /**
-   * Checks whether the game about which the app last told the service is still running. Call this function with each
-   * new list of running programs.
+   * Stops repeating the report about a game when the streamer has closed that game. Call this function with each new
+   * list of running programs.
    */
   readonly notePresence: (beat: Beat) => void;
   readonly status: () => TransportStatus;

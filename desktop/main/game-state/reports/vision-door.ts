@@ -117,7 +117,10 @@ function windowOf(reading: Readonly<Record<string, unknown>>): AdGameWindow<stri
   return windowClass ? { class: windowClass, ...(secondsLeft !== undefined && { secondsLeft }) } : undefined;
 }
 
-/** Converts a value to a number as `Number` does, but returns undefined for a list, an object or an infinite value. */
+/**
+ * Converts a value to a number as `Number` does. Returns undefined for objects and lists, and if the result would be
+ * NaN or infinite.
+ */
 function numberOf(value: unknown): number | undefined {
   const number = typeof value === 'object' && value !== null ? NaN : Number(value);
   return Number.isFinite(number) ? number : undefined;

@@ -177,7 +177,10 @@ function readLibraryList(path: string, log: CfgInstallOptions['log'], files: Ins
 /** The reasons why the app couldn't set up a game, from the least to the most helpful for the streamer. */
 const RANKS: readonly CfgInstallReason[] = ['no_library', 'no_install', 'all_failed', 'bad_cfg', 'error'];
 
-/** Combines the results for one game that the app has looked for in several Steam folders. */
+/**
+ * The app tries to install a game's config file in each Steam folder of this PC. This function combines the results for
+ * all these folders into one result.
+ */
 export function mergeInstalls(title: SteamTitle, results: readonly CfgInstallResult[]): CfgInstallResult {
   const ok = results.some((result) => result.ok);
   const failed = results.flatMap((result) => result.failed);

@@ -20,7 +20,7 @@ const PATIENCE_S = 15;
 const CLOCKS = ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'] as const;
 afterEach(() => void vi.useRealTimers());
 
-/** The faults that listeners notice if they last longer than PATIENCE_S. */
+/** The faults for which the test looks. A fault counts only if it lasts longer than PATIENCE_S seconds. */
 const WRONGS: Readonly<Record<string, (evening: Evening) => boolean>> = {
   'nothing sounds': ({ music, isRequestPlaying, isRequestWaiting }) =>
     !music.isPlaying && !isRequestPlaying() && (music.isWanted || isRequestWaiting()),

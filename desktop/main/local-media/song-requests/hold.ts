@@ -2,7 +2,10 @@
 import type { ApiFetch } from '#protocol/api-result.ts';
 
 export interface QueueHold {
-  /** Makes viewers' song requests wait, or lets them play. Resolves once the service has got the latest order. */
+  /**
+   * Asks the service to keep viewers' song requests waiting, or, if `isOn` is false, to let them play. Resolves when
+   * the service has answered or the request has failed.
+   */
   readonly set: (isOn: boolean) => Promise<void>;
   readonly release: () => Promise<void>;
 }

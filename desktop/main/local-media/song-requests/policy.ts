@@ -209,7 +209,8 @@ export function createMediaPolicy(): MediaPolicyEngine {
   };
 
   const changePlayer = (id: string) => {
-    // During a song request, a music player that the app no longer follows must not start its music again.
+    // The app switches from one music player to another. If the app has paused the old player for a song request that
+    // still plays, the old player stays paused.
     if (owesPlay && queue.playing) {
       console.log('[media-policy] source changed while a request plays; leaving the old app paused');
     }

@@ -31,7 +31,10 @@ export interface EveningOptions {
 class Player {
   isOpen = true;
   isPlaying = true;
-  /** Whether the streamer wants to hear the music. */
+  /**
+   * Whether the streamer wants the music to play. False after the streamer has paused the music or closed the player,
+   * but not after the app has paused the music.
+   */
   isWanted = true;
   level = 1;
   #playedMs = 0;

@@ -150,8 +150,8 @@ export function createFollower(world: FollowWorld) {
       refused.delete(key);
       console.log(`[reconcile] applied overlay ${key} → ${visible}`);
     } catch (error) {
-      // OBS couldn't show or hide the overlay. If the scene can be edited only in OBS for now, the app tries again
-      // later. Otherwise the app tries again only when it has rebuilt the scene.
+      // If OBS couldn't show or hide the overlay, the app normally tries again only after a rebuild of the scene. A
+      // scene that can be edited only in OBS is never rebuilt, so the app tries again with the service's next status.
       const { scene } = inObs.shown(sceneId) ?? {};
       if (!scene || !inObs.isEditedAlone(sceneId, scene)) refused.set(key, visible);
       console.warn(`[reconcile] setOverlay ${key} deferred (won't retry until scene re-applies): ${errorText(error)}`);

@@ -130,8 +130,8 @@ async function readCapture(obs: ObsControls): Promise<MusicCapture> {
 }
 
 /**
- * Returns true if the OBS input captures the sound of this app. The input may name any window of this app, since the
- * streamer may have picked the window by hand.
+ * Returns true if the app's music input in OBS captures the sound of the app itself, whose program file is `exeName`.
+ * It doesn't matter which window of the app is selected in the input.
  */
 async function isPointedAtApp(obs: ObsControls, exeName: string): Promise<boolean> {
   const read = await obs.getInputSettings(input.inputName);

@@ -25,7 +25,10 @@ export const NOT_MONITORED: Monitoring = { exists: false, inputNames: [], monito
 
 interface MonitoredPages {
   readonly action: 'set' | 'existing';
-  /** The name of the first input in OBS that plays songs. */
+  /**
+   * Several inputs in OBS can show the page that plays songs. This field names the first of them, and `inputNames`
+   * names all.
+   */
   readonly inputName: string;
   readonly inputNames: readonly string[];
   readonly monitorType: string;

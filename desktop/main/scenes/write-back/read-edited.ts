@@ -1,6 +1,6 @@
 /**
- * Reads a scene that the streamer has edited in OBS. It comes from the running OBS, or else from the file that OBS has
- * saved since the edit.
+ * Asks the studio for a scene that the streamer has edited there. If the studio doesn't send the scene, the app reads
+ * it from the file in which the studio has saved its scenes since the edit.
  */
 import { errorText } from '#shared/error-text.ts';
 import { type ObsControls, type ObsScene, readSavedScene } from '../../managed-obs/index.ts';

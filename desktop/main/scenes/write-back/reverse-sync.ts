@@ -15,8 +15,9 @@ const RETRY_MS = 5000;
  */
 const LONGEST_PAUSE_MS = 60_000;
 /**
- * How long a scene that keeps changing must rest before the app treats it like other scenes again. The time must exceed
- * LONGEST_WAIT_MS, the longest time between two reads of such a scene.
+ * While a scene keeps changing, the service gets the changes only from time to time. After CALM_MS without a change,
+ * the service gets the next change at once again. CALM_MS must exceed LONGEST_WAIT_MS, because the app may notice
+ * changes only every LONGEST_WAIT_MS.
  */
 const CALM_MS = 8000;
 
