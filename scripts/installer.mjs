@@ -24,8 +24,8 @@ installNpmPackages();
 await buildAll();
 run('npx', ['electron-builder', '--win']);
 
-// Reads the settings for updates of the app. electron-builder adds the publisher's name only if it has signed the
-// installer.
+// Finds out whether the installer is signed. electron-builder writes `publisherName` into the file `app-update.yml`
+// only if it has signed the installer.
 const update = readFileSync(join(root, 'dist/installer/win-unpacked/resources/app-update.yml'), 'utf8');
 if (!update.includes('publisherName:')) {
   console.warn('The installer has no signature, so self-update can’t check who published a new version.');

@@ -17,8 +17,8 @@ const PHASE_PATH = '/lol-gameflow/v1/gameflow-phase';
 const SUBSCRIBE = 5;
 const EVENT = 8;
 /**
- * How long the lockfile stays empty. The League client creates it first, and writes its port and password into it
- * later.
+ * How long this stand-in leaves its lockfile empty. The real League client also creates an empty lockfile, and writes
+ * its port and password into the file a moment later.
  */
 const EMPTY_LOCKFILE_MS = 50;
 

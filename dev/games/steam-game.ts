@@ -64,8 +64,8 @@ function createPoster(config: KeyValues, speed: number) {
   const answers: { status: number; ms: number }[] = [];
   let state: GameBlocks = {};
   /**
-   * The last state that the app has received. Undefined after a failed post, so that the next post contains the whole
-   * state.
+   * The state of the match in the latest report that the app has accepted. Undefined after a failed report, so that the
+   * game soon reports its state again.
    */
   let told: GameBlocks | undefined;
   let lastOkAt = -Infinity;

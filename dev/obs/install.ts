@@ -29,7 +29,10 @@ function buildPlugin(): void {
   renameSync(built, plugin);
 }
 
-/** Makes OBS available in the folder `base`. Returns the path of OBS's program. */
+/**
+ * Prepares the folder `base` so that the app can start the real OBS from it. Returns the path of the file that starts
+ * OBS.
+ */
 export function installObs(base: string): string {
   buildPlugin();
   const program = join(base, 'bin/64bit/obs64.exe');

@@ -1,6 +1,6 @@
 /**
- * Tests what happens when the streamer stops a broadcast and restarts the app while OBS keeps sending its picture to
- * the app.
+ * Tests that the app doesn't go on air by itself if the streamer has stopped the broadcast and restarted the app, and
+ * the streamer's OBS then sends its picture again.
  */
 import { expect, onTestFinished, test } from 'vitest';
 import { sleep } from '#platform/os/sleep.ts';

@@ -14,7 +14,8 @@ const WHITE = 170;
 
 /** Returns the part of the picture that shows the countdown, for each frame that `filter` selects. */
 async function textsOf(input: readonly string[], filter: string, cwd?: string): Promise<Uint8Array[]> {
-  // Passes each frame on as it is. The older ffmpeg of the tests on Windows has another name for this option.
+  // Keeps ffmpeg from dropping and repeating frames. The older ffmpeg of the tests on Windows has another name for this
+  // option.
   const asTheyCome = [process.platform === 'win32' ? '-vsync' : '-fps_mode', 'passthrough'];
   const output = [...asTheyCome, '-f', 'rawvideo', 'pipe:1'];
   const args = ['-v', 'error', '-nostdin', ...input, '-vf', `${filter},${DIGITS}`, ...output];

@@ -149,7 +149,8 @@ test(
     await heard('dota2 menu');
     dota2.say({ map: { game_state: 'DOTA_GAMERULES_STATE_GAME_IN_PROGRESS', matchid: '7700000001' } });
     await heard('dota2 menu', 'dota2 in_match');
-    // Opens CS2 during a match in Dota 2, and puts the PC's clock back. The app must still report the match in Dota 2.
+    // Opens CS2 during a match in Dota 2, and puts the PC's clock back by an hour. The app must go on reporting the
+    // match in Dota 2 in spite of both.
     await looks(2);
     const idle = await play(pc, 'cs2.exe', 'cs2', steam.cs2);
     putClockBack(3_600_000);

@@ -75,9 +75,9 @@ test(
       tell(`WRONG: ${wrong}\n${app.log().split('\n').slice(-40).join('\n')}`);
     };
 
-    // Remembers what the streamer has asked for, and when the broadcast was last disturbed, for example by a crash.
-
+    // Remembers what the streamer has asked for. After a Stop, platforms may get the broadcast until the time `offAirBy`.
     const asked = { goLive: false, obs: false, offAirBy: 0 };
+    /** The time at which something last disturbed the broadcast, for example a crash. */
     let calmSince = begin;
     const disturb = () => void (calmSince = Date.now());
     /** The platforms that take no data now, by their number. */

@@ -41,7 +41,8 @@ test("the app reads the size of every type of image, and doesn't wait for a path
   expect(await Promise.all(files.map(readImageSize))).toEqual(files.map(() => ({ w: 301, h: 77 })));
   const pipe = join(folder, 'pipe.png');
   execFileSync('mkfifo', [pipe]);
-  // Lists paths that name no readable image. On Windows the last path would lead to another computer.
+  // The app must report no image size for these paths: an executable file, a missing file, a pipe, and a path that
+  // begins with two slashes. On Windows, two slashes lead to another computer.
   const others = [process.execPath, join(folder, 'none.png'), pipe, `/${files[0]}`];
   expect(await Promise.all(others.map(readImageSize))).toEqual(others.map(() => undefined));
 });

@@ -15,8 +15,8 @@ import { isWarm, startWithStudio } from './app-with-studio.ts';
 /** How long the test waits for the app to notice a change at the service. The app asks for it every 5 s. */
 const STATUS = { timeoutMs: 15_000 };
 /**
- * How long the test waits until the app reacts to a Go Live on the phone. In the first 10 s after its start, the app
- * doesn't react, because the streamer may have pressed Go Live before the app's start.
+ * How long the test waits until the app carries out a Go Live from the phone. In the first 10 s after its start, the
+ * app doesn't carry out such a Go Live yet, because the streamer may already have cancelled the Go Live.
  */
 const PHONE_STATUS = { timeoutMs: 25_000 };
 

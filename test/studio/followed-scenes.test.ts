@@ -24,8 +24,8 @@ test('OBS shows changes of the scenes that were made on another device', async (
   const { obs, ask, status, stop } = await start();
   const shown = async () => (await obs.listSceneItems('VeskStream-1')).map(({ name, enabled }) => [name, enabled]);
 
-  // Creates a scene of the streamer's own. OBS itself begins with an empty scene of the same name, which the app
-  // removes.
+  // Creates a scene of the streamer's own with the name "Scene". OBS itself makes an empty scene with this name. The
+  // app removes the empty scene, but must keep the streamer's scene.
   const own = { sceneName: 'Scene', inputName: 'Own', inputKind: 'color_source_v3' };
   await ask('CreateScene', own);
   await ask('CreateInput', own);

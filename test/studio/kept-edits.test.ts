@@ -272,7 +272,7 @@ test('an input in several scenes stays shared and muted when a page applies a sc
   // Hides the microphone as a page does, by the service's id `mic`. After the restart, the app must still know that OBS
   // calls this input `Mic`.
   expect(await next.scenes.handlers['studio.setOverlay']({ id: 2, sourceId: 'mic', visible: false })).toEqual(DONE);
-  // Adds a second copy of the source `Chat` to the scene, as the streamer can do in OBS.
+  // Makes the scene show the source `Chat` twice, as the streamer can do in OBS.
   const { sceneItemId } = await next.ask('GetSceneItemId', { sceneName, sourceName: 'Chat' });
   await next.ask('DuplicateSceneItem', { sceneName, sceneItemId });
   const expected = [{ sources: [...sources, { id: 'chat-2' }] }, { sources: [{}, { id: 'mic', visible: false }, {}] }];

@@ -49,7 +49,7 @@ test.each([
   expect(await live('inputKinds')).toMatchObject({
     kinds: expect.arrayContaining([{ id: colour, label: 'Color source v3' }]),
   });
-  // Doesn't check the list of filter types, because OBS 29 can't provide this list.
+  // OBS 29 can't list its filter types. The app must answer the page without an error nevertheless.
   expect(await live('filterKinds')).toMatchObject({ ok: true });
 
   // Checks the functions that read and change the items of a scene.

@@ -186,7 +186,7 @@ test('alerts and music that were added to a scene are there exactly once after e
       applied: true,
     });
     await eventually(() => expect(sink.latest?.keyFrames).toBeGreaterThan(3));
-    // Switches with a hotkey to another scene, which has no music.
+    // Sets a hotkey for a scene without music, and presses the hotkey.
     await handlers['obs.hotkeys.set']({ sceneName: 'VeskStream-2', accelerator: 'F9' });
     desk.shortcuts.get('F9')?.();
     await eventually(async () => expect(await obs.currentProgramScene()).toBe('VeskStream-2'));

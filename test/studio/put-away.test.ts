@@ -89,8 +89,8 @@ test(
     startClock(ask);
     await isSaved();
 
-    // Changes the scene, hides the camera and mutes the microphone right before OBS crashes, so that OBS itself can't
-    // save these changes.
+    // Switches to another scene, hides the camera and mutes the microphone right before OBS crashes, so that OBS itself
+    // can't save these changes.
     await ask('SetCurrentProgramScene', { sceneName: 'Break' });
     const { sceneItemId } = await ask('GetSceneItemId', { sceneName: 'Break', sourceName: 'Camera' });
     await ask('SetSceneItemEnabled', { sceneName: 'Break', sceneItemId, sceneItemEnabled: false });
@@ -114,7 +114,7 @@ test(
     expect(await Promise.all(Object.values(silent).map(loudness))).toEqual([0, 0, 0]);
     expect(await loudness(music)).toBeGreaterThan(0);
 
-    // Mutes the music, changes the scene and kills the app. OBS ends together with the app.
+    // Mutes the music, switches to another scene and kills the app. OBS ends together with the app.
     const askNext = await remoteControl(running);
     startClock(askNext);
     await askNext('SetInputMute', { inputName: 'Music', inputMuted: true });

@@ -77,7 +77,8 @@ test('each platform can get a mix of the sound of its own, and a changed mix is 
 });
 
 test('OBS records from Go Live to Stop, and leaves the music out', async () => {
-  // Starts OBS with its second output, which sends several audio tracks. OBS must be able to record at the same time.
+  // OBS has only one recording output. With `multicastUrl`, the app may use this output to send audio tracks, but in
+  // this test the output must record to the disk.
   const bench = await prepareStudio({}, { multicastUrl: multicastOutputUrl() });
   const sink = await startSink();
   bench.service.state.scenes = scenes;

@@ -80,7 +80,7 @@ export function publishTestPicture(
   const limits = ['-b:v', '-maxrate', '-bufsize'].flatMap((limit) => [limit, `${kbps ?? 2500}k`]);
   const rate = kbps === undefined ? limits : [...limits, '-minrate', `${kbps}k`, '-x264-params', 'nal-hrd=cbr'];
   const groups = ['-g', String(fps * keyframeSec), '-sc_threshold', '0', '-refs', String(refs)];
-  // Encodes MP3 with 44.1 kHz, because the FLV format doesn't allow 48 kHz.
+  // Encodes MP3 with 44.1 kHz, because the FLV format doesn't allow MP3 with 48 kHz.
   const audio = {
     aac: ['-c:a', 'aac', '-b:a', '128k'],
     mp3: ['-c:a', 'libmp3lame', '-ar', '44100'],

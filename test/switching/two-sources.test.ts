@@ -1,6 +1,6 @@
 /**
- * Tests that the app makes a single broadcast of the phone's picture and the picture of the streamer's OBS, even if
- * their connections break.
+ * Tests that the app switches between the phone's picture and the picture of the streamer's OBS without ending the
+ * broadcast, even if a connection breaks.
  */
 import { expect, test, vi } from 'vitest';
 import type { ReceivedStream } from '../../dev/sinks/received-stream.ts';

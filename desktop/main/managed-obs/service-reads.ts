@@ -1,6 +1,6 @@
 /**
- * Reads from the service what a start of the studio needs: the scenes, the address of the streamer's video feed,
- * settings and keys.
+ * Reads from the service what a start of the studio needs: the scenes, settings, keys, and the address from which OBS
+ * plays the phone's picture.
  */
 import { studioPlayUrl } from '#platform/os/config.ts';
 import type { ApiFetch } from '#protocol/api-result.ts';
@@ -53,7 +53,7 @@ export async function readScenes(apiFetch: ApiFetch, withEdits: WithEdits = (tol
   return withEdits({ list, activeId: isSceneId(activeId) ? activeId : undefined, askedAt });
 }
 
-/** Returns the address from which OBS plays the streamer's video feed. Its last part is a secret key. */
+/** Returns the address from which OBS plays the phone's picture. The last part of the address is a secret key. */
 export async function readStudioUrl(apiFetch: ApiFetch): Promise<string> {
   const { data } = await apiFetch(STUDIO_KEY);
   const { host, rtmpPort, studioKey } = recordOf(data);

@@ -1,6 +1,6 @@
 /**
- * Keeps backups of the streamer's own OBS settings. The app copies each whole profile, and separately the platform to
- * which the profile streamed. A small file names the backup that is restored if the streamer asks for it.
+ * Copies a profile of the streamer's own OBS before the app changes the profile, and restores the copy if the streamer
+ * asks for it. A small file names the copy that would be restored.
  */
 import { cpSync, existsSync, readdirSync, readFileSync, renameSync, statSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';

@@ -157,7 +157,7 @@ export function checkObsSettings(current: ObsOutputSettings, want: WantedOutput)
     row('mode', 'Output mode', mode === 'Advanced', 'Advanced', mode),
     row('encoder', 'Encoder', isKnownEncoder(encoder), 'x264 / NVENC', encoder),
     bestRow('rateControl', 'Rate control'),
-    // Every video bitrate is fine, because all platforms get the stream as OBS sends it.
+    // The row "Video bitrate" is green for every bitrate, because the recommended bitrate is only a suggestion.
     row('videoBitrate', 'Video bitrate', (videoBitrate ?? 0) > 0, `${bitrate} kbps`, withUnit(videoBitrate, ' kbps')),
     bestRow('keyintSec', 'Keyframe interval', ' s'),
     bestRow('bframes', 'B-frames'),
@@ -181,7 +181,8 @@ function withUnit(value: string | number | undefined, unit: string): string | un
  * the server may differ.
  */
 export function hasBestOutput(current: ObsOutputSettings): boolean {
-  // An NVIDIA encoder is always accepted, because earlier versions of the app didn't replace it.
+  // Accepts every NVIDIA encoder, even for HEVC. Earlier versions of the app kept such an encoder when they wrote all
+  // other recommended settings into the profile.
   const isIgnored = (key: string) => key === 'server' || (key === 'encoder' && /nvenc/i.test(current.encoder));
   return checkObsSettings(current, {}).every(({ key, ok }) => ok || isIgnored(key));
 }

@@ -64,7 +64,10 @@ export function recordingsSetSince(before: Ini, now: Ini): Record<string, string
   return Object.fromEntries(since);
 }
 
-/** Returns by how much the compression is reduced for a small picture. OBS's simple mode has the same rule. */
+/**
+ * Returns how much is subtracted from the compression value of the encoder (such as CRF) if the picture is small. OBS's
+ * simple mode subtracts the same number.
+ */
 function bonusOf({ width = 0, height = 0 }: PictureSize): number {
   return Math.trunc((1 - Math.min(1, Math.hypot(width, height) / 2000)) * 10);
 }

@@ -55,8 +55,8 @@ export interface StudioWorld {
   readonly postDesktopState: () => void;
   readonly tellStreamer: TellStreamer;
   /**
-   * Resolves once the app can receive the studio's picture and has asked the service for the streamer's settings. The
-   * studio starts only afterwards.
+   * Resolves once the app can receive the studio's picture, and the service has answered the request for the streamer's
+   * settings or the request has failed. The app starts the studio only afterwards.
    */
   readonly firstStatus: Promise<unknown>;
   readonly markStudioEstablished: () => void;

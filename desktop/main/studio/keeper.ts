@@ -1,6 +1,6 @@
 /**
- * Starts the studio's OBS, restarts it after a crash, and ends it. Only one of these steps runs at a time. If the app
- * kills an OBS whose picture is in trouble, that counts as a crash too.
+ * Starts the studio's OBS, restarts it after a crash, and ends it. Only one of these steps runs at a time. If OBS hangs
+ * or its picture no longer arrives, the app kills OBS and restarts it as after a crash.
  */
 import type { StudioArmed } from '#protocol/bridge-records.ts';
 import type { Result } from '#protocol/result.ts';
@@ -220,7 +220,8 @@ export function createKeeper(world: KeeperWorld): Keeper {
 
   /** Ends a studio that isn't on air when the streamer goes live from their own OBS. */
   const makeWay = () => {
-    // After a Stop, the streamer's OBS counts as stopped, even while viewers still get the end of the delayed program.
+    // After the streamer has pressed Stop, `streamerObs` is no longer "publishing", even while viewers still get the
+    // end of the delayed program.
     const isObsOnAir = streaming.streamerObs === 'publishing' && !streaming.shadow.isGoLiveOrdered;
     if (!isObsOnAir || launching?.isGoLive || !(running() || isStarting())) return;
     if (!isMissed) console.log(`[studio] the studio ends, since the streamer's OBS goes on air`);

@@ -81,7 +81,10 @@ export interface GoLive {
 
 interface LaunchOptions {
   readonly goLive?: GoLive | undefined;
-  /** Whether Go Live was pressed on another device, which gets no answer. */
+  /**
+   * Whether Go Live was pressed on another device. If the studio can't start, the app tells the streamer so on this PC,
+   * because the other device gets no answer.
+   */
   readonly isElsewhere?: boolean;
   readonly isUnasked?: boolean;
   /** Whether the new studio replaces a studio that has crashed or has to restart. */

@@ -13,7 +13,7 @@ export interface Situation extends Pick<StudioWish, 'isDesired' | 'video'> {
   readonly isObsSending: boolean;
   /** Whether the streamer has chosen in the settings that the studio always runs. */
   readonly obsAtLaunch: boolean;
-  /** Whether the streamer has turned the studio off since the app started. */
+  /** Whether the streamer has turned the studio off, and no studio has been started since then. */
   readonly isTurnedOff: boolean;
   /**
    * Whether the studio has ended without being turned off: to make way for the streamer's own OBS, or after a crash.

@@ -80,8 +80,8 @@ export function createStudioObs(world: StudioObsWorld, tell: Listener) {
   const patience = new Patience();
 
   /**
-   * Returns whether the app starts OBS again after a failure. The app does so if a broadcast needs the studio, or if
-   * the streamer was told that the studio is coming.
+   * Returns whether the app must keep trying to start OBS after a crash or a failed start. That is so if a broadcast
+   * needs the studio, or if the streamer was told that the studio is coming.
    */
   const isAwaited = ({ goesOn, isPromised }: Launch) => {
     const { isOnAir, shadow } = streaming;

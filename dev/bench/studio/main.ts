@@ -109,8 +109,8 @@ async function measure(): Promise<void> {
 }
 
 /**
- * Resolves with the processor time that the app uses while its hidden OBS idles, and with that of a program that does
- * nothing. Both are shares of one processor core.
+ * Measures how much processor time the app's own process uses while its hidden OBS idles, and how much a process uses
+ * that does nothing. The time that OBS itself uses doesn't count. A result of 1 stands for one whole processor core.
  */
 async function measureIdle(report: Outside, world: LaunchWorld): Promise<[ours: number, nothing: number]> {
   const studio = await startStudio(inputsOf(report), world);

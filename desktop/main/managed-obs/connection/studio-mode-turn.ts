@@ -6,8 +6,8 @@ import { sleep } from '#platform/os/sleep.ts';
 import type { ObsClient } from './obs-client.ts';
 
 /**
- * The longest time that the app waits for answers to earlier requests before it switches OBS's studio mode. An OBS that
- * needs longer for an answer counts as hanging.
+ * Before the app switches OBS's studio mode, it waits until OBS has answered all earlier requests, but not longer than
+ * this limit. After the limit, the app switches the mode without these answers.
  */
 const WAIT_MS = 2000;
 

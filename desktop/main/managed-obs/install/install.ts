@@ -30,7 +30,10 @@ export interface InstallWorld {
 export interface ObsInstall {
   /** The folder from which OBS is started. Its subfolder `config` holds OBS's profile. */
   readonly baseDir: string;
-  /** The folder that holds the real files of the OBS program. `baseDir` may hold only links to them. */
+  /**
+   * The folder that holds the real files of OBS. `baseDir` is either the same folder, or another folder with links to
+   * these files.
+   */
   readonly physicalBaseDir: string;
 }
 

@@ -33,8 +33,8 @@ export interface InvertedRootOptions {
 export interface InvertedRootResult {
   readonly ok: boolean;
   /**
-   * The folder from which OBS is to be started. It is the install folder if the app couldn't make a folder for OBS in
-   * the user's data.
+   * The folder from which the app must start OBS. Normally the app has made this folder in the user's data. If that has
+   * failed, the app starts OBS from OBS's install folder.
    */
   readonly baseDir: string;
   /**
@@ -55,8 +55,8 @@ export interface ProfilePlaces {
 export type MigrationSource = 'none' | 'junction-target' | 'legacy' | 'physical' | 'fresh';
 
 /**
- * Chooses the folder from which the streamer's OBS profile is taken. Profiles are never merged: the first folder that
- * has a profile counts.
+ * Chooses the old folder from which the hidden OBS gets its profile. Several old folders may hold a profile, but only
+ * one profile is used, because profiles are never merged.
  */
 export function migrationSource(places: ProfilePlaces): MigrationSource {
   if (places.rootHasProfile) return 'none';
@@ -66,8 +66,8 @@ export function migrationSource(places: ProfilePlaces): MigrationSource {
 }
 
 /**
- * Makes the folder from which OBS runs, and moves the OBS profile into it. Never throws, and changes nothing if the
- * folder is already complete.
+ * Makes the folder from which the hidden OBS runs, and moves the profile of the hidden OBS into it. Never throws, and
+ * changes nothing if the folder is already complete.
  */
 export function ensureInvertedRoot(
   physicalBaseDir: string,

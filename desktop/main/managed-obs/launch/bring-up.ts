@@ -205,8 +205,8 @@ async function buildOne(launch: BringUp, row: SceneLike): Promise<ItemIds> {
 /** Makes OBS show the scene that it showed before it ended, or else the scene that is active in the service. */
 async function showActiveScene(launch: BringUp, scenes: StudioScenes): Promise<void> {
   const { activeId, lastShow, prepared } = launch;
-  // In a scene collection that the streamer made, OBS shows the scene that it showed last, unless one of the service's
-  // scenes was chosen since.
+  // If OBS has opened a scene collection that the streamer made, OBS shows the same scene as before its restart. But if
+  // the streamer has meanwhile chosen one of the service's scenes on another device, OBS shows that scene.
   const ours: StudioScenes = prepared.isAway && !lastShow.isOvertaken ? new Map() : scenes;
   const [first] = ours.values();
   const { name } = (activeId !== undefined && ours.get(activeId)) || first || {};

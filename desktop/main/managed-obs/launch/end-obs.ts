@@ -12,7 +12,7 @@ import type { ObsProgram } from './obs-program.ts';
  */
 const FAREWELL_LIMIT_MS = 3000;
 
-/** Ends OBS and waits until it is gone. Returns false if OBS could not save its scenes first. Never fails. */
+/** Ends OBS in any case, and returns whether OBS had saved its scenes before it ended. Never throws. */
 export async function endObs(program: ObsProgram, obs: ObsClient): Promise<boolean> {
   program.watchdog?.kill('SIGKILL');
   if (obs.gone.aborted) await sleep(FAREWELL_LIMIT_MS, program.ended);

@@ -10,7 +10,7 @@ import { reapManagedObs } from '../install/reaper.ts';
 import { endOnceCrashed } from './crash-report.ts';
 
 export interface ObsStart {
-  /** The folder from which OBS runs. */
+  /** The folder that contains OBS's subfolders `bin`, `data` and `config`. */
   readonly baseDir: string;
   /** The port of OBS's remote control. */
   readonly port: number;

@@ -42,7 +42,7 @@ export interface ScenesRequest extends CollectionRequest {
    * Whether OBS opens the scene collection that was open when it ended last, even if the streamer made that collection.
    */
   readonly goesOn?: boolean;
-  /** Remembers what the streamer had hidden in OBS before OBS ended or crashed. */
+  /** Tells which sources the streamer had hidden in the scenes when OBS ended or crashed. */
   readonly lastShow?: Pick<LastShow, 'putAway'>;
   /** The stream key with which OBS streams straight to Twitch. Undefined if OBS streams to the app. */
   readonly twitchKey?: string | undefined;

@@ -104,8 +104,9 @@ interface Running extends Established {
 }
 
 /**
- * Starts the studio. If that fails, the words of the error tell whether another attempt makes sense. Only one start may
- * run at a time, because two would end each other's OBS.
+ * Starts the studio, or throws an error. `shouldRetryLaunchArm` searches the error's text for words such as "no scenes"
+ * to decide whether the app tries again. Only one start may run at a time, because two starts would end each other's
+ * OBS.
  */
 export async function startStudio(inputs: StudioInputs, world: LaunchWorld): Promise<StudioHandle> {
   const launch = await prepareLaunch(inputs, world);

@@ -1,6 +1,6 @@
 /**
- * Runs as a separate process that ends the studio's OBS when the app is gone, even if the app has crashed. The
- * arguments are the process ids of the app and of OBS, and the folders from which OBS may run.
+ * Runs as a separate process. When the app has ended or crashed, the watchdog ends every process that runs from OBS's
+ * folders. The arguments are the process ids of the app and of OBS, and these folders.
  */
 import { isRunning } from '#platform/os/process-tree.ts';
 import { reapManagedObs } from '../install/reaper.ts';

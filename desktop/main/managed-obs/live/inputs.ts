@@ -75,7 +75,10 @@ export function inputOperations(ask: Ask) {
   };
 }
 
-/** Names an input in a request to OBS. A number is accepted as the name too, because a page may send a number. */
+/**
+ * Returns the part of a request to OBS that names the input. If a page sends a number as the name, the number becomes
+ * text: 7 becomes "7".
+ */
 function inputRef(inputName: unknown) {
   if (!inputName) throw new Error('bad_args');
   return { inputName: asText(inputName) };

@@ -105,8 +105,8 @@ test.each([
   await vi.advanceTimersByTimeAsync(10_000);
   vi.useRealTimers();
   show.forget();
-  // `forget` has set `isOvertaken` to true. So OBS will show the scene that is active in the service, and not the scene
-  // `program`.
+  // The app remembers the scene `program`. But OBS will start with the scene that is active in the service, because
+  // `isOvertaken` is true.
   expect([show.program, show.isOvertaken]).toEqual([program, true]);
 });
 

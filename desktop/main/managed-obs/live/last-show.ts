@@ -153,8 +153,9 @@ export class LastShow {
   }
 
   /**
-   * Called before the app changes the scene with which OBS starts. If the new scene may make OBS crash, the app keeps
-   * the old scene (`saved`) for the next time that the app itself starts.
+   * Called before the app writes into OBS's scene file that OBS starts with another scene. `saved` is the scene that
+   * the file has named until now. If the new scene may make OBS crash, the app remembers `saved` for its own next
+   * start.
    */
   replaceSaved(saved: string | undefined): void {
     if (saved !== this.#program && this.#deadly.isSuspect(this.#program)) this.memory.program ??= saved;

@@ -1,6 +1,6 @@
 /**
- * The functions with which the app's pages read and change the scenes, inputs and filters of the running OBS. The
- * functions use OBS's names for scenes and inputs, not the service's ids.
+ * The functions with which the app's pages read and change the scenes, inputs and filters of the hidden OBS while it
+ * runs. The functions use OBS's names for scenes and inputs, not the service's ids.
  */
 import { forObs } from '#shared/obs-import/for-obs.ts';
 import { answering } from '../../bridge/answers.ts';

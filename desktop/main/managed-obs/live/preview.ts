@@ -10,7 +10,7 @@ import { readSceneItems } from '../scene-build/scene-items.ts';
 interface Changes {
   /** The ids of the items that the streamer has hidden in the preview, but that viewers still see. */
   readonly takenOff: Set<unknown>;
-  /** The names of the sources that viewers have yet to see. */
+  /** The names of the sources that were added or shown in the preview, and that viewers don't see yet. */
   readonly prepared: Set<string>;
 }
 

@@ -36,8 +36,8 @@ export class PutAway {
   readonly #hidden = new Set<string>();
 
   /**
-   * The changes that the streamer has made in the preview of OBS's studio mode. If OBS dies, the app keeps them until
-   * the restarted OBS tells whether it is in studio mode.
+   * What the streamer has changed in the preview of OBS's studio mode, or undefined while studio mode is off. The app
+   * keeps these changes after a crash of OBS, because the restarted OBS must not show them to viewers.
    */
   #preview: Preview | undefined;
   readonly places = new SeenPlaces();

@@ -27,7 +27,7 @@ export interface ObsItem extends ParsedObsItem {
 
 export interface ObsScene {
   readonly canvas: Size;
-  /** The items outside of groups, from the bottom of the stack to the top. */
+  /** The items that lie directly in the scene, from the bottom of the stack to the top. A group counts as one item. */
   readonly items: readonly ObsItem[];
   /** The items that lie inside the scene's groups. */
   readonly grouped: readonly Pick<ObsItem, 'sourceName' | 'visible'>[];
@@ -115,7 +115,8 @@ export function classifyInput(item: ObsData, settings: ObsData): Classified {
   if (kind === 'browser_source') {
     const url = asText(settings.url ?? '');
     const isOverlay = isOwnInputName(item.sourceName) && parseRenderOverlayUrl(url) !== undefined;
-    // The service can't store a style for a web page.
+    // The service can't store a web page together with CSS from the streamer. A web page with such CSS is therefore
+    // stored like any other OBS source, with all settings that OBS has for it.
     const hasOwnStyle = settings.css !== undefined && settings.css !== DEFAULT_BROWSER_CSS;
     // The service stores a web page only if its address begins with https or leads to one of the service's own pages.
     const isKnown = isHttpsUrl(url) || pageContent(url).type !== 'browser';

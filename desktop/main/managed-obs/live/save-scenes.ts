@@ -103,7 +103,7 @@ async function saveOnce(obs: Obs, baseDir: string): Promise<boolean> {
     }
     return hasSaved;
   } catch {
-    return false; // Either OBS has ended, or it hangs.
+    return false; // OBS has ended or hangs, so the latest edits are perhaps not saved.
   }
 }
 

@@ -24,7 +24,10 @@ export class SeenPlaces {
   /** The requests that put the items of a restarted OBS back to where the streamer has moved them. */
   #prepared: readonly ObsData[] = [];
 
-  /** Call this for each event while OBS is in studio mode. */
+  /**
+   * Notes which items the streamer moves in the preview. While OBS is in studio mode, this function must get every
+   * event of OBS.
+   */
   hear({ eventType, eventData }: ObsEvent, obs: Obs): void {
     if (eventType === 'CurrentProgramSceneChanged' || eventType === 'StudioModeStateChanged') void this.look(obs);
     const isOnProgram = eventData.sceneName === this.#seen?.sceneName;
@@ -32,8 +35,8 @@ export class SeenPlaces {
   }
 
   /**
-   * Remembers at which places the items of the scene on program are now. Call this only at a moment when viewers see
-   * the items at these places. Never fails.
+   * Asks OBS where the items of the scene on program are, and remembers the answer. Call this function only while the
+   * preview has no moved items, because OBS would tell their new places, which viewers don't see yet. Never fails.
    */
   async look(obs: Obs): Promise<void> {
     this.#moved.clear();
@@ -71,7 +74,10 @@ export class SeenPlaces {
     }
   }
 
-  /** Moves the items in the preview of the restarted OBS to where the streamer had moved them. Never fails. */
+  /**
+   * After a restart of OBS, moves the items in OBS's preview to where the streamer had moved them before the restart.
+   * Never fails.
+   */
   async prepareAgain(obs: Obs): Promise<void> {
     const prepared = this.#prepared;
     this.#prepared = [];

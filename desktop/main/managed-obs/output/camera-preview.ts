@@ -44,8 +44,8 @@ export function createCameraPreview(runningObs: () => Obs | undefined) {
   return {
     release,
     /**
-     * Switches the virtual camera on or off for a page. While its preview is open, the page calls this function again
-     * and again with `true`.
+     * Switches OBS's virtual camera on or off for a page. The app switches the camera off by itself after
+     * `VCAM_GRACE_MS`, so a page with an open preview must repeat the call with `true` before that time is over.
      */
     async setActive(isActive: boolean): Promise<{ ok: boolean; running: boolean; deviceLabel?: string }> {
       const obs = runningObs();

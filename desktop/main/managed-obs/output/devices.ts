@@ -1,6 +1,6 @@
 /**
- * Lists the cameras and the inputs with sound that the running OBS knows. Pages of the service let the streamer choose
- * from these lists.
+ * Lists the cameras that OBS can open on this PC, and the inputs in OBS that can have sound. Pages of the service let
+ * the streamer choose from these lists.
  */
 import { createTurns } from '#shared/in-turn.ts';
 import { asText, filledText, isRecord, listOf, recordOf } from '#shared/outside-data.ts';

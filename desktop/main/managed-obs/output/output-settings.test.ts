@@ -8,8 +8,8 @@ beforeEach(() => {
 });
 
 /**
- * Makes a stand-in for OBS that answers from `state`, stores changes of the video settings and the camera there, and
- * refuses the requests in `refused`.
+ * Makes a stand-in for OBS that answers each request from `state`, and refuses the requests in `refused`. Requests that
+ * change the video settings or switch the virtual camera also change `state`.
  */
 function standInObs(state: Record<string, object>, refused: readonly string[] = []) {
   const sent: string[] = [];

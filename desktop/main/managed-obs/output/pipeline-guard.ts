@@ -21,8 +21,9 @@ export interface GuardWorld {
 /** Returns a function that checks the settings of OBS, and puts back the settings that the streamer has changed. */
 export function createPipelineGuard({ obs, streamTarget, videoTarget, onReverted }: GuardWorld): () => Promise<void> {
   let isLooking = false;
-  // The flags `hasInterrupted` and `isTold` are reset once OBS has the wanted settings.
+  /** Whether the app has interrupted the stream to put settings back. False again once OBS has the wanted settings. */
   let hasInterrupted = false;
+  /** Whether `onReverted` was called for the present changes. False again once OBS has the wanted settings. */
   let isTold = false;
 
   const look = async () => {
@@ -43,8 +44,8 @@ export function createPipelineGuard({ obs, streamTarget, videoTarget, onReverted
     let enforced = await enforce();
     const wanted = [drift.stream, drift.video].filter((surface) => surface.drift).length;
     if (enforced.length < wanted && !hasInterrupted) {
-      // OBS can't change some settings while it streams, so the app interrupts the stream. If that doesn't help, the
-      // app doesn't interrupt the stream again at its next check, 5 s later.
+      // OBS refuses to change some settings while it streams, so the app interrupts the stream for the change. The app
+      // does so only once. Otherwise, if OBS kept refusing, the app would interrupt the stream every 5 s.
       hasInterrupted = true;
       enforced = await whileNotStreaming(obs, enforce);
     }

@@ -49,7 +49,10 @@ async function streams(obs: Obs): Promise<void> {
   }
 }
 
-/** Stops OBS's stream properly. If the stream just vanished, the app would report a lost connection. Never fails. */
+/**
+ * Asks OBS to stop its stream, so that the app doesn't take the end of the stream for a lost connection. Waits a few
+ * seconds for the end. Never throws, even if OBS goes on streaming.
+ */
 export async function stopStream(obs: Obs, { looks, everyMs } = STOP_LIMIT): Promise<void> {
   try {
     await call(obs, 'StopStream').catch(unlessRefused); // OBS refuses to stop a stream that doesn't run.

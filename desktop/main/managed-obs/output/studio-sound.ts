@@ -36,7 +36,10 @@ export class StudioSound {
   readonly #inTurn = createInTurn();
   /** Whether a recording runs that began with a Go Live, and not by hand in OBS. */
   #isRecording = false;
-  /** Whether OBS sends its audio tracks to the app. OBS does so even while the streamer isn't live. */
+  /**
+   * Whether OBS now sends its separate audio tracks to the app. OBS may begin to do so before the streamer presses Go
+   * Live.
+   */
   #isSending = false;
 
   /** Returns whether the streamer has chosen in OBS that it records while it streams. */

@@ -74,7 +74,10 @@ const withoutTracks = ({ mixers = trackBit(STREAM_TRACK), ...source }: Saved): S
 export interface Rows extends Pick<SceneCompiler, 'hangs'> {
   /** The service's scenes from which the app made the new scene collection. */
   readonly list: readonly SceneLike[];
-  /** Maps the new name of each input in OBS to the name that the input had before. */
+  /**
+   * Maps the name that each input gets in the new scene file to its name in the old scene file, for example `s4-mic` to
+   * `Mic`.
+   */
   readonly lastNames: ReadonlyMap<string, string>;
 }
 

@@ -37,8 +37,9 @@ export interface RecordingSettings {
 const KEY_FRAME_SECONDS = 2;
 
 /**
- * Returns the settings for OBS's recording output, or undefined if the streamer has chosen nothing about sound.
- * `multicastUrl` is the address to which OBS sends its audio tracks.
+ * Returns the settings for OBS's recording output, or undefined if the streamer has chosen nothing about sound. If the
+ * streamer has assigned inputs to audio tracks, the output sends these tracks to the address `multicastUrl`. Without
+ * `multicastUrl`, it records them to the disk.
  */
 export function recordingSettings(
   { audioSplit, audioMatrix }: SoundWish,
@@ -81,8 +82,8 @@ export const isAudioSplit = (split: AudioSplit | undefined): boolean =>
   split?.enabled === true && Boolean(split.musicSource);
 
 /**
- * Returns whether the streamer's only choice about sound is that music isn't recorded. OBS then records to the disk and
- * doesn't send audio tracks to the app.
+ * Returns whether the streamer's only choice about sound is to keep music out of the recording. OBS's recording output
+ * then writes a file, and can't send audio tracks to the app at the same time.
  */
 export const isOnlyMusicSplit = ({ audioSplit, audioMatrix }: SoundWish): boolean =>
   isAudioSplit(audioSplit) && !hasRouting(audioMatrix);

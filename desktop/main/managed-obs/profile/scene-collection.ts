@@ -137,7 +137,8 @@ export async function writeVerticalCanvasConfig(
 }
 
 /**
- * Makes OBS open the app's own scene collection at its next start, even if the streamer had opened another collection.
+ * Makes the hidden OBS open the app's own scene collection at its next start, even if the streamer has opened another
+ * collection in the window of the hidden OBS.
  */
 export const openOwnCollection = (baseDir: string): Promise<void> =>
   writeFiles(withActiveCollection(baseDir, COLLECTION, COLLECTION));

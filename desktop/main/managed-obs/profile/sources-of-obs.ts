@@ -13,7 +13,10 @@ export type Saved = Readonly<Record<string, unknown>>;
 export interface SourcesOfObs {
   /** The inputs, groups and scenes that OBS saved last, by name. */
   readonly last: ReadonlyMap<unknown, Saved>;
-  /** Maps the new name of each input in OBS to the name that the input had before. */
+  /**
+   * Maps the name that each input gets in the new scene file to its name in the old scene file, for example `s4-mic` to
+   * `Mic`.
+   */
   readonly lastNames: ReadonlyMap<string, string>;
   /**
    * Returns the name that an input gets in OBS. Usually that is `builtName`, but an input that several scenes share
@@ -105,7 +108,10 @@ interface BuiltScene extends SceneLike {
   readonly built: Saved | undefined;
 }
 
-/** Returns a function that takes an item of a group and returns the new name of the item's input. */
+/**
+ * In the new scene file, the app gives many inputs a new name, for example `s4-mic` instead of `Mic`. The returned
+ * function takes an item of a saved group and returns the new name of the item's input.
+ */
 function createNamer(
   { id, scene, built }: BuiltScene,
   { last, lastNames, nameOf }: SourcesOfObs,
@@ -123,8 +129,8 @@ function createNamer(
       .filter((name) => !grouped.has(nameOf(name)))
       .toSorted((a, b) => Number(namesBeside.has(nameOf(b))) - Number(namesBeside.has(nameOf(a))));
     const alike = left.findLast((name) => isShown.get(nameOf(name)) === visible) ?? left.at(-1);
-    // Each new name fits only one item. Items outside of groups get their names first, and an item in a group gets one
-    // only if a name is left.
+    // If a scene showed the input `Mic` several times, there is a new name for each time. An item in a group gets one
+    // of these names only if the items outside of groups don't need them all.
     const free = left.length > beside.length ? alike : undefined;
     if (free !== undefined) grouped.add(nameOf(free));
     const name = free ?? names.at(-1);

@@ -20,8 +20,8 @@ export const STUDIO_CAMERA = 'studio-cam';
 
 export interface SceneCompiler {
   /**
-   * The address from which OBS plays the streamer's picture if no camera of this PC is chosen. Its last part is a
-   * secret key.
+   * The address from which OBS plays the phone's picture if the streamer has chosen no camera of this PC. The last part
+   * of the address is a secret key.
    */
   readonly studioUrl: string;
   /** The service's public address, without a slash at its end. */
@@ -159,8 +159,8 @@ export function currentInputNames(
     current.set(name, before);
   };
   for (const name of names.values()) take(name, name);
-  // If several sources of a scene had the same input in OBS, only one source keeps that input: the lowest visible
-  // source in the stack.
+  // Several sources of a scene may claim the same input of OBS, although the scene shows this input only once. The
+  // input then belongs to the lowest visible source in the stack, and the other sources count as missing in OBS.
   const shownFirst = fromBelow(sources).toSorted((a, b) => Number(a.visible === false) - Number(b.visible === false));
   for (const { id, obsName } of shownFirst) if (names.get(id) !== STUDIO_CAMERA) take(names.get(id), obsName);
   return current;

@@ -11,8 +11,8 @@ export interface QuarantineEntry {
   readonly sceneId: SceneId;
   readonly sourceId: string;
   /**
-   * The kind of source as OBS calls it, such as "game_capture". For the service's own types of sources, such as web
-   * pages, the value is "scene-activation".
+   * The kind of source as OBS calls it, such as "game_capture". The value is "scene-activation" if the app only guesses
+   * that a web page or an image has made OBS hang.
    */
   readonly kind: string;
   /**

@@ -84,7 +84,7 @@ function primaryInput({ deviceId }: CompiledSource, studioUrl: string, options: 
   const { platform = process.platform, hwDecode = true } = options;
   const device = clampDeviceId(deviceId);
   if (device === undefined) {
-    // If the streamer's video feed breaks off, OBS stays on air and connects to the feed again by itself.
+    // With these settings, OBS connects again by itself after the phone's stream has broken off.
     const settings = {
       input: studioUrl,
       is_local_file: false,

@@ -84,7 +84,7 @@ export async function showObsWindowByPid(pid: unknown, options: WindowOptions = 
   );
 }
 
-/** Hides OBS's window. The function doesn't wait until Windows has hidden it. */
+/** Minimises OBS's window and removes it from the taskbar. Doesn't wait until Windows has done so. */
 export async function minimizeObsWindowByPid(pid: unknown, options: WindowOptions = {}): Promise<void> {
   const id = targetOf(pid, options, {
     disabled: 'minimize skipped: RERUDUDI_OBS_NO_HIDE=1',

@@ -6,7 +6,10 @@
  */
 export const DEFAULT_ADVANCED_REFOCUS_GRACE_MS = 2000;
 
-/** Returns whether OBS's window is to be hidden again. `openedAt` and `now` are milliseconds on the same clock. */
+/**
+ * Returns whether the app must hide OBS's window now that the app's own main window has got the focus. `open` tells
+ * whether OBS's window is open, and `openedAt` when it was opened, in milliseconds on the clock of `now`.
+ */
 export function shouldRehideOnRefocus(
   open: boolean,
   openedAt: number,

@@ -18,7 +18,10 @@ export function layRoamingFolder(files: Readonly<Record<string, string>>, folder
   return folder;
 }
 
-/** Reads all files below a folder. The result maps each path to the file's bytes as text. */
+/**
+ * Reads all files below a folder. The result maps the path of each file to its content, with one character for each
+ * byte.
+ */
 export function filesIn(folder: string): Record<string, string> {
   const paths = readdirSync(folder, { recursive: true, encoding: 'utf8' }).toSorted();
   const files = paths.filter((path) => statSync(join(folder, path)).isFile());
