@@ -4,17 +4,25 @@ import { createQuit, type QuitWorld } from './quit.ts';
 let done: string[];
 let beforeQuit: (hold: () => void) => void;
 let isDraining: boolean;
+let hasQuit: boolean;
 
 beforeEach(() => {
   vi.useFakeTimers();
   vi.spyOn(console, 'error').mockImplementation((text) => void done.push(String(text)));
   done = [];
   isDraining = false;
+  hasQuit = false;
 });
 afterEach(() => vi.useRealTimers());
 
 /** Asks the app to quit. If the app delays the quit, `done` gets the word "held". */
-const requestQuit = () => beforeQuit(() => done.push('held'));
+const requestQuit = () => {
+  hasQuit = true;
+  beforeQuit(() => {
+    hasQuit = false;
+    done.push('held');
+  });
+};
 
 const install = () => done.push('install') > 0;
 
@@ -108,12 +116,19 @@ test('if the installer is gone, the app reopens without the update', async () =>
   expect(done).toEqual(['held', 'clean', 'relaunch']);
 });
 
-test('when Windows ends the session, the app asks nothing and starts no installer', async () => {
+test('when Windows ends the session, the app asks nothing, starts no installer and quits after its clean-up', async () => {
   isDraining = true;
-  const quit = start({ cleanUp: async (isHurried) => void done.push(isHurried ? 'clean fast' : 'clean') });
+  const cleanUp = (isHurried: boolean) => {
+    done.push(isHurried ? 'clean fast' : 'clean');
+    return new Promise<void>((resolve) => void setTimeout(resolve, 500));
+  };
+  const quit = start({ cleanUp });
   quit.quitAndInstall(install);
   quit.endWithSession();
   expect(done).toEqual(['held', 'ask', 'cut', 'clean fast']);
+  await vi.advanceTimersByTimeAsync(499);
+  expect(hasQuit).toBe(false);
   await vi.runAllTimersAsync();
+  expect(hasQuit).toBe(true);
   expect(done).toHaveLength(4);
 });

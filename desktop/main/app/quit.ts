@@ -119,16 +119,14 @@ export function createQuit({ app, delayedEnding, cleanUp }: QuitWorld): Quit {
     isQuitting: () => quitting.signal.aborted,
     quitUnasked,
     endWithSession() {
-      // The stage `over` lets the app quit before its clean-up has ended. Windows would kill an app that holds up the
-      // end of the Windows session.
+      // The stage `over` lets the app quit at any moment, because Windows kills an app that refuses to quit.
       stage = 'over';
       startInstaller = undefined;
       isWantedAgain = false;
-      if (!quitting.signal.aborted) {
-        if (delayedEnding().isPlaying()) cutDelay();
-        void end(true);
-      }
-      app.quit();
+      if (quitting.signal.aborted) return;
+      if (delayedEnding().isPlaying()) cutDelay();
+      // If the app quit before its clean-up has ended, the service wouldn't learn that the broadcast is over.
+      void end(true).then(app.quit);
     },
     startAgain: () => void (isWantedAgain = true),
     quitAndInstall(start) {
