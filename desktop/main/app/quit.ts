@@ -87,14 +87,15 @@ export function createQuit({ app, delayedEnding, cleanUp }: QuitWorld): Quit {
 
   const quit = async () => {
     stage = 'asking';
-    if (!(await endDelay())) {
+    const mayQuit = await endDelay();
+    // Windows ended the session while the app was asking the streamer whether it may quit. The clean-up has already
+    // begun.
+    if (quitting.signal.aborted) return;
+    if (!mayQuit) {
       stage = 'running';
       startInstaller = undefined;
       return;
     }
-    // Windows ended the session while the app was asking the streamer whether it may quit. The clean-up has already
-    // begun.
-    if (quitting.signal.aborted) return;
     stage = 'cleaning up';
     await end(false);
     stage = 'over';
