@@ -42,8 +42,8 @@ export interface OverlayTheme {
 }
 
 /**
- * The default colours and fonts. The text has no background, so its colour is neither pure white nor pure black.
- * Viewers can then read the text on any picture.
+ * The default colours and fonts. The text has no background, and pure white text would vanish on a white picture. The
+ * colour of the text is therefore not quite white.
  */
 export const DEFAULT_TOKENS: OverlayTokens = {
   bg: 'transparent',
@@ -141,16 +141,16 @@ function colorOrClear(value: unknown, fallback: string): string {
 }
 
 /**
- * Returns a list of fonts for a style sheet. Refuses characters such as ";", with which somebody could add other
- * styles.
+ * Returns `value` if it is a safe list of fonts for a style sheet, and otherwise `fallback`. A text with ";" isn't
+ * safe, because somebody could use it to add other styles.
  */
 function fontList(value: unknown, fallback: string): string {
   return typeof value === 'string' && /^[\w .,'"-]{1,80}$/.test(value) ? value : fallback;
 }
 
 /**
- * Rounds a number. Returns `fallback` if the value isn't a number, or if the result isn't between 0 and `max`. Blanks,
- * false and null count as 0.
+ * Turns a value into a whole number. The text "12" counts as 12. An empty text, false and null count as 0. Returns
+ * `fallback` if the result isn't a number from 0 to `max`.
  */
 function wholeNumber(value: unknown, max: number, fallback: number): number {
   const whole = typeof value === 'object' && value !== null ? NaN : Math.round(Number(value));

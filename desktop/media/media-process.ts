@@ -1,6 +1,6 @@
 /**
- * The start of the media process, which handles all picture and sound. It gets its connection from the main process and
- * ends when the main process has ended.
+ * Starts the media process, which handles all picture and sound. The main process hands over the connection through
+ * which the two processes talk. When the main process has ended, the media process ends, too.
  */
 import { readConfig } from '#platform/os/config.ts';
 import { watchEventLoop } from '#platform/os/event-loop.ts';

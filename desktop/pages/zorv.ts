@@ -14,8 +14,8 @@ import { withoutErrors } from './without-errors.ts';
 const LAUNCH_VALUES = { VESK_USER_ID: '--vesk-user-id=', VESK_ACTIVE_SLUG: '--vesk-active-slug=' };
 
 /**
- * If a page's listener for one of these events raises an error, the page sees the error. Errors of all other listeners
- * are ignored.
+ * An error in a page's listener for one of these events is reported to the page as an uncaught error. An error in a
+ * listener for any other event is ignored.
  */
 const THROWING_EVENTS = ['streaming:status', 'delay:drain'];
 

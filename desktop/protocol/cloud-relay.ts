@@ -1,4 +1,7 @@
-/** The service's answers to the app's questions about its relays, which send a broadcast to all platforms. */
+/**
+ * Defines the data that the service returns about its relays: the address of a relay, and what the relay has sent to
+ * each platform.
+ */
 
 export interface RelayServer {
   readonly hostname: string;

@@ -21,9 +21,7 @@ export interface SwitcherState {
 export type OwnerPresence = 'signed in' | 'still live' | 'away';
 
 export interface StopFanOutOptions {
-  /**
-   * Has no effect, because the media process keeps the studio's program ready for the next Go Live after every Stop.
-   */
+  /** Has no effect: the app always keeps the studio running after a Stop. */
   readonly rehold?: boolean;
 }
 

@@ -119,8 +119,8 @@ export interface FortniteTailerStatus {
   readonly overflows: number;
 }
 
-// Whether the app is connected to the program of League of Legends on this PC. "cert_refused" means that the program's
-// certificate was wrong.
+// Whether the app is connected to the League of Legends client, the program in which players start a match.
+// "cert_refused" means that the client's certificate was wrong.
 
 export const LCU_STATUS_TOKENS = ['waiting', 'connecting', 'live', 'cert_refused', 'stopped'] as const;
 
@@ -130,7 +130,7 @@ export interface LcuClientStatus {
   readonly running: boolean;
   readonly state: LcuStatusToken;
   readonly reason: string;
-  /** The path of the file in which the program of League of Legends tells its port and password. */
+  /** The path of the file in which the League of Legends client tells its port and password. */
   readonly path: string;
   readonly port: number;
   readonly present: boolean;

@@ -99,7 +99,8 @@ export type MusicBackup = 'playlist' | 'local-media';
 
 export interface MediaPolicyState {
   /**
-   * Whether the app pauses the streamer's music player, or makes it quieter, while a song requested by viewers plays.
+   * Whether the app is set to pause the streamer's music player, or to make it quieter, whenever a song requested by
+   * viewers plays.
    */
   readonly armed: boolean;
   readonly policy: MediaPolicy;
@@ -124,7 +125,10 @@ export interface MediaPolicyState {
   readonly remainingMs: number | null;
 }
 
-/** Tells pages how the streamer's music gives way to viewers' song requests, together with the streamer's settings. */
+/**
+ * Tells pages whether the streamer's music player is paused or quieter now because of a song request, and which
+ * settings the streamer has chosen for song requests.
+ */
 export interface MediaPolicyView extends MediaPolicyState {
   readonly mode: 'auto' | 'manual';
   /** Whether the streamer has agreed that the app may control their music player. */

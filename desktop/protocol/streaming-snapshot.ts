@@ -104,8 +104,8 @@ export interface ShadowState {
 }
 
 /**
- * Whether the streamer's OBS sends its stream to the app. After a lost connection, the OBS counts as "publishing" for
- * as long as it may connect again by itself.
+ * What the streamer's OBS does: it sends nothing ("absent"), it sends its stream to the app ("publishing"), or the app
+ * keeps its stream off air, for example after a Stop ("stopped"). A short loss of the connection changes nothing.
  */
 export type StreamerObsState = 'absent' | 'publishing' | 'stopped';
 

@@ -44,8 +44,8 @@ test('skips a row that can not be written, and keeps the others', () => {
 test('notices rows that another program wrote, and copes with rows that a crash cut off', () => {
   const archive = open();
   archive.append('twitch', 'me', [row('a')]);
-  // The test writes three damaged lines, as a crash would leave them: the first lacks only its line feed, the second is
-  // cut off after a brace, and the third has the next message in the same line.
+  // The test damages the file as crashes would. The line feed after message "b" is missing. Message "d" is cut off
+  // after a brace. Message "e" is cut off, too, and message "f" follows in the same line.
   fs.appendFileSync(month(), JSON.stringify(row('b')));
   expect(archive.append('twitch', 'me', [row('b'), row('c')])).toBe(1);
   fs.appendFileSync(month(), '{"messageId":"d","text":"d","meta":{"a":{}');

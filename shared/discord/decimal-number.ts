@@ -1,7 +1,4 @@
-/**
- * Reads numbers that the service may have stored as text or in another form. All programs of the service read them in
- * the same way.
- */
+/** Reads numbers that the service has stored as numbers or as text, such as 12 or "12". */
 
 const DECIMAL = /^[+-]?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?$/i;
 

@@ -14,8 +14,8 @@ export const DEFAULT_PREFIX = '!';
 export const MAX_LEVEL = 1000;
 
 /**
- * The points (XP) that some levels need. `days` tells how long it takes a viewer who earns as much as possible every
- * day.
+ * How many points (XP) a viewer needs in total to reach some of the levels. `days` tells how many days that takes if
+ * the viewer earns as much as possible every day.
  */
 export const MILESTONES = Object.freeze(
   [

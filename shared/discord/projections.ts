@@ -39,7 +39,10 @@ export const PROJECTION_KEYS = Object.freeze(Object.keys(PROJECTION_DEFAULTS) as
 export const MAX_EVENT_TYPES = 32;
 export const EVENT_TYPE_RE = /^[a-z][a-z0-9]*:[a-z][a-z0-9]*$/;
 
-/** Returns all settings of a Discord server. `json` holds the settings as an object or as JSON text. */
+/**
+ * Reads the settings of a Discord server from an object or from JSON text. A missing or wrong setting gets its default
+ * value.
+ */
 export function resolveProjections(json: unknown): DiscordProjections {
   const stored = typeof json === 'string' ? parseJson(json) : json;
   const raw = isRecord(stored) ? stored : {};

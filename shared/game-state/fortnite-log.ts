@@ -1,6 +1,7 @@
 /**
- * Reads from the lines of Fortnite's log file how a match stands. Only the category at the start of a line can be
- * trusted, because the rest may contain names and messages of players.
+ * Reads from Fortnite's log file whether the streamer is in the lobby or in a match. Each line begins with a category,
+ * such as "LogNet". The app checks the category, because the rest of the line may contain text that a player has
+ * written.
  */
 import type { AdGameState, AdGameStateEvent, AdWindowClass, GameStateReport } from './report.ts';
 

@@ -16,10 +16,7 @@ export const MAX_OUTPUT_LINES = 4096;
  */
 export const MIN_PLAUSIBLE_PROCESS_LINES = 8;
 
-/**
- * The games that the app knows, by the file names of their programs. The order decides which game is reported if
- * several run.
- */
+/** The games that the app knows, by the file names of their programs. */
 export const PRESENCE_EXES: ReadonlyMap<string, string> = new Map([
   ['cs2.exe', 'cs2'],
   ['dota2.exe', 'dota2'],

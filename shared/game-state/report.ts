@@ -132,7 +132,10 @@ export function normalizeReport(raw: unknown): GameStateData {
   };
 }
 
-/** Returns the short name of a game in lower case, even if the list `GAME_SLUGS` doesn't have the game. */
+/**
+ * Returns the short name of a game, such as "cs2", in lower case and without blanks around it. Also accepts games that
+ * the app doesn't know.
+ */
 export function gameSlug(game: unknown): string {
   return tokenOf(game).slice(0, MAX_GAME_SLUG_LEN);
 }
@@ -141,7 +144,10 @@ export function isKnownGame(slug: unknown): boolean {
   return wordOf(GAME_SLUGS, gameSlug(slug)) !== undefined;
 }
 
-/** Cuts the text before it removes the blanks, so that a huge text takes no longer than a short one. */
+/**
+ * Cuts the text to `MAX_TOKEN_LEN` characters before the blanks at both ends are removed. A huge text then takes no
+ * longer than a short text.
+ */
 function tokenOf(value: unknown): string {
   return joinedText(value, MAX_TOKEN_LEN).trim().toLowerCase();
 }

@@ -9,9 +9,12 @@ export interface HealthSample {
   /** The bitrate of the source over the last two seconds. */
   readonly bitrateKbps: number;
   readonly keyframeIntervalMs: number;
-  /** The highest bitrate that the source has reached, in kbit/s. */
+  /** The highest bitrate that the app has measured for this source, in kbit/s. */
   readonly declaredBitrate?: number | undefined;
-  /** The assumed time between two key frames, in milliseconds. Set at the source's first key frame. */
+  /**
+   * How much time the app expects between two key frames of the source, in milliseconds. Undefined before the source's
+   * first key frame.
+   */
   readonly declaredIntervalMs?: number | undefined;
 }
 

@@ -213,7 +213,7 @@ test('a switch to a source without key frames is given up and asked for again', 
 });
 
 describe('a source whose picture is missing makes way for another', () => {
-  /** Makes a source count as live although it sends no picture, like a source that sends only sound. */
+  /** Makes the source `slot` count as live, although the switcher gets no picture from this source. */
   const showLife = (slot: string) => setInterval(() => session.recordHealthVideo(slot, 100, true), 50);
 
   test('from the start', () => {

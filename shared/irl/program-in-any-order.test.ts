@@ -19,8 +19,8 @@ const HANG_MS = 5000;
 /** How long a source may send steadily until viewers must see it, in milliseconds. */
 const SHOWN_AFTER_MS = 25_000;
 /**
- * If a source has another size than the program, viewers may see the source this many seconds later than other sources.
- * A source that was on air last must appear without this wait.
+ * How many seconds a source may have to wait until viewers see it, if its picture has another size than the program.
+ * The source that viewers saw most recently never has to wait for this reason.
  */
 const GRACE_SEC = 20;
 

@@ -31,8 +31,8 @@ export class ProgramPublish {
   /** The codec of the sound with which the current stream began, or "none" if it began without sound. */
   #codec: string | undefined;
   /**
-   * The codecs of the sound since the last key frame. There can be two of them if the source has just changed or an
-   * encoder has just stopped.
+   * The codecs of the sound that has arrived since the last key frame. There can be two codecs for a moment, for
+   * example when the program changes to another source.
    */
   readonly #latestCodecs = new Set<string>();
 

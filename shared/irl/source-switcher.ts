@@ -1,6 +1,7 @@
 /**
- * Makes one continuous program from several sources. Changes to another source only at a key frame of that source, and
- * repeats the Connection Lost card between sources. The caller decides what goes on air.
+ * Makes one continuous program from several sources. The program changes to another source only at a key frame of that
+ * source. While no source has a picture, the program shows the Connection Lost card. The caller decides whether the
+ * program goes on air.
  */
 import { CardLoop } from './cards/card-loop.ts';
 import { audioHeaderAfter, classifyAudio, classifyVideo, pictureSizeIn, type FlvTag } from './flv.ts';

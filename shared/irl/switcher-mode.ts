@@ -19,7 +19,10 @@ export function desktopSwitcherMode({ studioActive, cloudEnabled }: MergeState =
   return cloudEnabled ? null : '2b';
 }
 
-/** Tells whether this PC merges the sources without the studio. */
+/**
+ * Tells whether this PC switches between the phone and the streamer's OBS. Returns false if the studio runs, or if the
+ * relay does the switching.
+ */
 export function runsLocalSwitcher(state?: MergeState): boolean {
   return desktopSwitcherMode(state) === '2b';
 }

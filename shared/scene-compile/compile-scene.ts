@@ -1,6 +1,6 @@
 /**
  * Turns a scene that the service has stored into sources that OBS can show. Each text, image and overlay becomes a
- * browser source, which shows a page of the service. Missing or wrong values in a source cause no error.
+ * browser source, which shows a page of the service.
  */
 import { filledText, isRecord } from '../outside-data.ts';
 import { isSourceLockedIn } from '../scene-schema/env-support.ts';
@@ -13,7 +13,10 @@ export type CompiledSource = UncheckedSource & { readonly inputName?: unknown };
 
 type MaybeScene = UncheckedScene | null | undefined;
 
-/** Turns a stored scene into sources for the studio on the streamer's PC. */
+/**
+ * Returns a copy of the scene whose sources the studio on the streamer's PC can show. `base` is the address of the
+ * service, whose pages draw the texts, images and overlays.
+ */
 export function compileScene(scene: MaybeScene, base: string): MaybeScene {
   return replaceSources(scene, (source) => compileSource(source, base));
 }

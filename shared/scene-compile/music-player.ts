@@ -8,7 +8,7 @@ import { REFERENCE_FRAME, type MusicPlayerSource } from '../scene-schema/scene.t
 export const MUSIC_PLAYER_SOURCE_ID = 'vesk-music-player';
 /** The name under which the music appears in OBS's audio mixer, whether the cloud studio or the app plays it. */
 export const MUSIC_AUDIO_INPUT_NAME = 'Vesk Music Audio';
-/** The size of the music player in pixels. In a smaller size it would not be visible. */
+/** The size of the music player in the picture, in pixels. The streamer can't change this size. */
 export const MUSIC_PLAYER_DIMS = { w: 200, h: 200 } as const;
 
 /** The distance between the music player and the right and bottom edges of the picture, in pixels. */

@@ -96,8 +96,8 @@ export interface CameraSource extends SourceBase {
 }
 
 /**
- * A source that always shows the picture that the streamer's phone or PC sends to the service, even if the PC has a
- * camera.
+ * A source that shows the picture that the streamer's phone or PC sends to the service. To show a camera of the PC
+ * directly, a scene uses a `CameraSource`.
  */
 export interface StudioInputSource extends SourceBase {
   readonly type: 'studio-input';
@@ -133,8 +133,8 @@ export interface TextStyle {
 }
 
 /**
- * A source that shows a window, a game or the screen. It is stored as OBS described it, and the streamer can edit it
- * only in OBS.
+ * A source that shows a window, a game or the screen. The service stores the settings of this source exactly as OBS has
+ * written them, and only OBS can change them.
  */
 export interface ObsNativeSource extends SourceBase {
   readonly type: 'obs-native';

@@ -26,7 +26,7 @@ export interface StoredDestination {
 
 export interface EncodeSetting {
   readonly codec: VideoCodec;
-  /** The size of the picture, such as "1280x720". Null means the full size. */
+  /** The size that the destinations want, such as "1280x720". Null means that the picture keeps its size. */
   readonly resolution: string | null;
   /** The bitrate in kbit/s. Null means the encoder's default. */
   readonly bitrateKbps: number | null;

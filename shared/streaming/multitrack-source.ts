@@ -16,7 +16,7 @@ export interface ProfileParameter {
 }
 
 export interface MulticastOutput {
-  /** How many of OBS's audio tracks are sent. */
+  /** How many audio tracks the studio's OBS sends to the app. */
   readonly trackCount?: unknown;
   readonly url?: string | undefined;
   readonly videoBitrate?: unknown;
@@ -45,8 +45,8 @@ export function tracksMask(trackCount: unknown): number {
 }
 
 /**
- * Returns the settings that make OBS send the program. They name the codecs, because OBS would otherwise choose codecs
- * that RTMP can't carry.
+ * Returns the settings that make the studio's OBS send its picture and sound to the app. The settings name the codecs,
+ * because OBS would otherwise choose codecs that RTMP can't carry.
  */
 export function buildMulticastOutputParams(output: MulticastOutput = {}): ProfileParameter[] {
   const { trackCount, url, videoBitrate, audioBitrate } = output;

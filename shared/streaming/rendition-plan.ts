@@ -29,7 +29,7 @@ interface Shape extends Size {
 export interface Rendition extends Shape {
   /** The name of this copy of the program, such as "1280x720-hevc". The name is part of the copy's local address. */
   readonly key: string;
-  /** The bitrate in kbit/s. Null if the destinations get the program itself and have asked for no bitrate. */
+  /** The bitrate in kbit/s. Only the program itself can have null, because it isn't encoded again. */
   readonly bitrateKbps: number | null;
   /** Set if the app has chosen the bitrate, because no destination has asked for a bitrate. */
   readonly bitrateDefaulted?: true;
@@ -40,7 +40,9 @@ export interface Rendition extends Shape {
 export interface RenditionPlan {
   readonly canvasResolution: Size;
   readonly canvasFps: number;
-  /** All copies of the program. Exactly one entry has `isMaster` and stands for the program itself. */
+  /**
+   * The program itself, and all copies of it in other sizes or formats. `isMaster` is true only for the program itself.
+   */
   readonly renditions: readonly Rendition[];
 }
 

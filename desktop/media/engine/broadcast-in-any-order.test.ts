@@ -58,8 +58,8 @@ function createScenario(seed: number) {
   };
 
   /**
-   * What the streamer has asked for since the last Stop. `goLive` is true while a Go Live applies. `goLiveOnAir` is
-   * true while viewers see a program that began with a Go Live, even if the streamer has cancelled the Go Live since.
+   * What the streamer has asked for since the last Stop. If the streamer cancels Go Live, `goLive` becomes false at
+   * once, but `goLiveOnAir` stays true until the current program ends.
    */
   const asked = { goLive: false, goLiveOnAir: false, streamerObs: false };
   /**
@@ -163,7 +163,7 @@ function createScenario(seed: number) {
   const order = (wanted: boolean) => {
     asked.goLive = wanted;
     asked.goLiveOnAir ||= wanted;
-    // A Go Live also lets an OBS that was stopped go on air again.
+    // If the streamer's OBS is sending to the app, a Go Live also puts this OBS on air, even after a Stop.
     asked.streamerObs ||= wanted && isPublishing(STREAMER_OBS);
     broadcast.orderGoLive(wanted);
   };

@@ -302,7 +302,7 @@ test.each<[string, (broadcast: OnPaper['broadcast']) => void]>([
 });
 
 test('after a crash, a Go Live waits for its sources no longer than the reconnect grace', async () => {
-  // With a delay, viewers see no Connection Lost card.
+  // Sets a delay. Without a delay, the app would show viewers the Connection Lost card after the crash.
   const { broadcast, world, running, settled } = createBroadcast('2b', {}, { targetSec: 20 });
   broadcast.orderGoLive(true);
   broadcast.resume();

@@ -123,8 +123,8 @@ export class Broadcast {
   }
 
   /**
-   * Whether the streamer's OBS can't go on air because the program already shows the phone. Viewers see neither of the
-   * two until the streamer presses Go Live.
+   * Whether the streamer has started to stream in OBS, but the switcher has already chosen the phone. Viewers see
+   * neither OBS nor the phone until the streamer presses Go Live.
    */
   get isObsBehindPhone(): boolean {
     const { isObsSending, streamerObs, isGiven } = this.permit;
@@ -173,8 +173,8 @@ export class Broadcast {
   }
 
   /**
-   * Tells whether `path` is the delayed copy of OBS's stream. That copy ends and begins again when the picture changes
-   * size.
+   * Tells whether `path` is the delayed copy of the stream from the streamer's OBS. When the picture changes size, the
+   * delayed copy ends and begins again.
    */
   #isDelayedProgram(path: string): boolean {
     const delayedUrl = this.world.parts.delay.delayedSourceUrl;
@@ -203,8 +203,8 @@ export class Broadcast {
     }
     const source = this.#sourceOf(program);
     const isPermitted = this.#mayBegin(source);
-    // A program that nobody has asked for never replaces the program on air. The new program waits until the program on
-    // air has ended.
+    // Nobody has asked for the new stream, and another stream is on air. The new stream waits until the stream on air
+    // has ended.
     if (!isPermitted && this.#program && this.fanOut.isSending) return;
     this.#program = program;
     this.#lastSource = source;
@@ -311,7 +311,7 @@ export class Broadcast {
     const path = this.programPath;
     if (this.fanOut.isSending) {
       // The streamer has started the stream in OBS itself, so OBS stays on air even if the streamer cancels a Go Live.
-      if (this.permit.covers(source)) this.#showOnAir(source);
+      if (this.permit.covers(source)) this.#noteOnAir(source);
       // Without Go Live, the phone and the studio must not stay on air.
       else if (!isOrdered && isRealSource(source) && !this.world.parts.delay.isDraining) this.#endUnasked();
     } else if (isOrdered && this.permit.covers(source)) {
@@ -344,8 +344,11 @@ export class Broadcast {
     return this.world.mode() === 'studio' ? source === 'B' : source !== 'A';
   }
 
-  /** Notes that viewers see this source. */
-  #showOnAir(source: string | null): void {
+  /**
+   * Called when viewers see `source`. Makes sure that a Go Live for the streamer's OBS doesn't also put a phone on air
+   * later.
+   */
+  #noteOnAir(source: string | null): void {
     const isPhoneThere = [...this.#publishes.values()].some(
       ({ route }) => route.to === 'switcher' && route.role === 'A',
     );
@@ -367,8 +370,8 @@ export class Broadcast {
   }
 
   /**
-   * Tells whether this source may go on air. If the media process has crashed while the streamer's OBS was on air, the
-   * phone may continue the broadcast.
+   * Tells whether this source may go on air. After a crash during a broadcast of the streamer's OBS, the phone may
+   * continue this broadcast without a Go Live.
    */
   #mayBegin(source: string | null): boolean {
     const isPhone = source === 'A' && this.world.mode() === '2b';
@@ -381,7 +384,7 @@ export class Broadcast {
     this.#lastSource = source;
     const { isSending } = this.fanOut;
     if (this.#mayBegin(source)) {
-      if (isSending) return this.#showOnAir(source);
+      if (isSending) return this.#noteOnAir(source);
       console.log(`[streaming] real source committed (${source}) + authorized — going live → ${this.programPath}`);
       this.#putOnAir();
     } else if (!isSending) {
@@ -489,7 +492,8 @@ export class Broadcast {
     const showCard = () => {
       const { switcher, delay } = this.world.parts;
       const isMissed = this.permit.isGoLiveOrdered && !this.#program && !switcher.active;
-      // Shows no Connection Lost card if a delay is set, because a delay can begin only with the picture of a source.
+      // A delay can begin only with the picture of a source. If a delay is set, the broadcast therefore doesn't begin
+      // with the Connection Lost card.
       if (!isMissed || this.world.mode() === null || delay.targetSec > 0) return;
       this.#isCardDue = true;
       switcher.beginWithCard();
@@ -609,7 +613,7 @@ export class Broadcast {
     this.#isStopRequested = false;
     this.#isObsNext = false;
     this.#hasEndedAsleep = false;
-    this.#showOnAir(this.shownSource);
+    this.#noteOnAir(this.shownSource);
     this.world.parts.delay.broadcastBegins();
     void this.fanOut.start();
   }

@@ -1,6 +1,6 @@
 /**
- * Ends a Go Live that has had no picture for too long. Otherwise a phone that connects hours later would go on air
- * unasked.
+ * Cancels a Go Live if its first picture doesn't come in time, or if all sources are lost for too long. Otherwise, a
+ * phone that connects hours later would go on air although the streamer no longer expects it.
  */
 
 /** How long a Go Live waits for its first picture. The phone may still be in the streamer's pocket. */

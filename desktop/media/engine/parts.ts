@@ -14,9 +14,9 @@ import type { CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
 import type { ResolvedDestination } from '#shared/streaming/destination.ts';
 import type { DestProc } from '../fan-out/dest-proc.ts';
 
-/** Merges the streams of several sources into one program. */
+/** Makes one continuous program from several sources. Viewers see one source at a time. */
 export interface SwitcherHost {
-  /** Whether the switcher is merging sources at the moment. */
+  /** Whether the switcher is running at the moment. */
   readonly active: boolean;
   /**
    * Returns the source that the program shows: "A", "B", or "FB" for the Connection Lost card. Returns null without a
@@ -166,7 +166,7 @@ export interface BroadcastSession {
   readonly lastSummary: BroadcastSummary | null;
   fanOutStarted(streamPath: string): void;
   destinationExited(record: DestinationFigures): void;
-  /** Makes the summary of the broadcast. `records` tells what each destination has sent up to now. */
+  /** Makes the summary of the broadcast. `records` tells what the app has sent to each destination up to now. */
   finalize(endReason: BroadcastEndReason, records: readonly DestinationFigures[]): void;
   clearLastSummary(): void;
 }

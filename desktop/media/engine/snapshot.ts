@@ -1,4 +1,4 @@
-/** Prepares the state of all destinations for the app's windows. */
+/** Collects what the app's windows show about the destinations, without stream keys and other secrets. */
 import { maskSecrets } from '#platform/os/mask-secrets.ts';
 import type { DestinationRow, ProgressTotals } from '#protocol/streaming-snapshot.ts';
 import type { CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';

@@ -314,7 +314,10 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
     this.#server?.publishOn(path ?? '')?.endReaders();
   }
 
-  /** The local address of the program, whether the program is on air or not. Null without a program. */
+  /**
+   * The address on this PC at which the program can be played, even if nothing is on air. Null if the app has no
+   * picture that it could send.
+   */
   get programUrl(): string | null {
     const { rtmpListenHost: host, rtmpListenPort: port } = this.world.config;
     const path = this.broadcast.programPath;

@@ -1,5 +1,6 @@
 /**
- * Collects the figures of a broadcast, even if its destinations restart, and sums them up at the end of the broadcast.
+ * Collects the statistics of a broadcast, such as the bytes sent to each destination, and makes a summary when the
+ * broadcast ends. If a destination restarts, its statistics go on.
  */
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import type { RelaySessionSummary } from '#protocol/cloud-relay.ts';

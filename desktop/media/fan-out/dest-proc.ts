@@ -82,7 +82,7 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
     return this.#ffmpeg?.pid !== undefined;
   }
 
-  /** Whether the destination takes no data at the moment. */
+  /** Whether the app has data for the destination, but the destination has taken none for some seconds. */
   get isStandingStill(): boolean {
     return this.isRunning && this.#watch?.isStandingStill === true;
   }

@@ -43,7 +43,7 @@ const SIGNED_OUT: DestinationPlan = {
 
 export interface FanOutWorld extends DestWorld, DestinationCalls {
   readonly parts: Pick<Parts, 'switcher' | 'relay' | 'renditions' | 'session' | 'previews'>;
-  /** Tells where the sources are merged. Used only for the log. */
+  /** Tells whether this PC or the relay switches between the sources. Used only for the log. */
   readonly mode: () => SwitcherMode;
   /**
    * Returns the path of the program on the app's own RTMP server. Returns null if the streamer doesn't want to be on
@@ -93,7 +93,10 @@ export class FanOut {
     });
   }
 
-  /** Whether an ffmpeg has sent the program in this broadcast. Stays true while ffmpeg is replaced. */
+  /**
+   * Whether the program has gone out to a destination in this broadcast. Stays true until the broadcast ends, even if
+   * ffmpeg has to be restarted.
+   */
   get isLive(): boolean {
     return this.#isLive;
   }

@@ -5,7 +5,10 @@ import type { RelayServer } from '#protocol/cloud-relay.ts';
 
 const FIRST_CHECK_MS = 5000;
 const CHECK_MS = 60_000;
-/** How long to wait between two checks of a relay that has answered. */
+/**
+ * How long the app waits between two checks of a relay that has begun to answer. After several answers in a row, the
+ * broadcast returns to this relay.
+ */
 const CLOSE_CHECK_MS = 5000;
 const ANSWERS_NEEDED = 3;
 
@@ -15,7 +18,7 @@ export interface RelayRecoveryWorld {
   probe(hostname: string): Promise<boolean>;
   /** Returns the relay that the broadcast uses at the moment. */
   currentHost(): string | undefined;
-  /** Called when the broadcast already uses the relay that the service recommends. */
+  /** Called when the broadcast uses the relay that the service recommends, so that no more checks are needed. */
   onArrived(): void;
   /** Called when a relay has answered so often that the broadcast can return to it. */
   onRecovered(server: RelayServer): void;

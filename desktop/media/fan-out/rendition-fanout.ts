@@ -33,8 +33,8 @@ export function deriveRenditionFanout(
   canvas: Size | null = null,
 ): RenditionFanout {
   const master = splitRtmpUrl(masterUrl);
-  // Ignores the audio settings, because every copy of the program has the full mix of the sound. Destinations that
-  // differ only in sound can therefore share a copy.
+  // Every copy of the program has the full mix of the sound, whatever sound the destinations want. The audio settings
+  // must therefore not lead to separate copies.
   const silent = listOf(destinations)
     .filter(isRecord)
     .map((destination) => ({ ...destination, audioPlan: null, audio_plan: null }));

@@ -16,7 +16,7 @@ const IN_TIME_MS = 2000;
 const CAUGHT_UP_AFTER_SEC = 10;
 
 export class SendLag {
-  /** Whether viewers see the program too late and will miss parts of it. */
+  /** Whether the destination is so far behind the program that the streamer has to be warned. */
   isLate = false;
   #programMs: number | undefined;
   /**

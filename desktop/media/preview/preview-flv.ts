@@ -30,7 +30,10 @@ export function previewPublishUrl(source: {
   return key && `rtmp://${rtmpHost}:${isCount(rtmpPort) ? rtmpPort : RTMP_PORT}/${PREVIEW_APP}/${key}`;
 }
 
-/** Returns the address at which pages play the small copy of the program for the previews. */
+/**
+ * Returns the address at which pages play the small copy of the stream `source`. Returns null if `source` has no valid
+ * path.
+ */
 export function previewFlvUrlForSource(source: FlvSource): string | null {
   const key = previewSessionKey(source.sourcePathOrUrl);
   return key && flvUrlForSource({ ...source, sourcePathOrUrl: `/${PREVIEW_APP}/${key}` });

@@ -252,8 +252,8 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
   }
 
   /**
-   * Called when no source is left. Delayed viewers first see the rest of what the sources sent. Then they see the
-   * Connection Lost card for a while, or the broadcast ends.
+   * Called when no source is left. Waits until viewers have seen everything that is delayed. Then shows viewers the
+   * Connection Lost card for a while, or ends the broadcast if the streamer has turned off the card.
    */
   #lostEverySource(how: string): void {
     if (this.#unseenMs > 0) {
@@ -272,16 +272,16 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     const { phase, activeSec } = this.delayState();
     if (phase === PHASE.BUILDING && activeSec > 0) this.drainDelay();
     if (this.#unseenMs > 0) return this.#grace.postpone(this.#unseenMs, () => this.#giveUp());
-    const wasStudio = this.options.studioMode();
-    // Viewers saw only the streamer's own OBS, which is gone now. The studio has a picture, but nobody has asked to
-    // show the studio, so the broadcast ends.
-    if (wasStudio && this.#isPictureThere) return this.forceEnd();
+    const isStudioRunning = this.options.studioMode();
+    // The studio has a picture, but the streamer has put only their own OBS on air. This OBS is gone, so the broadcast
+    // ends.
+    if (isStudioRunning && this.#isPictureThere) return this.forceEnd();
     if (this.#reconnectCardEnabled) this.#log('grace expired — tearing down');
-    // The broadcast ends only if no source sends a picture. If a source sends a picture of another size, the broadcast
-    // goes on in that size.
-    if (this.#reconnectCardEnabled && !wasStudio && !this.#isPictureThere) this.options.onCardEnd();
+    // If a source sends a picture in another size than the program, the broadcast goes on in the size of that source.
+    // The broadcast ends only if no source sends a picture.
+    if (this.#reconnectCardEnabled && !isStudioRunning && !this.#isPictureThere) this.options.onCardEnd();
     this.stop();
-    if (wasStudio) this.options.onStudioEnd(this.#reconnectCardEnabled ? 'grace_expired' : 'card_disabled');
+    if (isStudioRunning) this.options.onStudioEnd(this.#reconnectCardEnabled ? 'grace_expired' : 'card_disabled');
   }
 
   /**
@@ -383,8 +383,8 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
   }
 
   /**
-   * Called when the main process stood still for a moment. A studio that sent nothing in that moment doesn't count as
-   * lost, but a phone that sent nothing does.
+   * Called when the main process stood still for `stallMs` milliseconds. If the studio sent nothing in this time, it
+   * doesn't count as lost. If a phone sent nothing, the phone can still count as lost.
    */
   forgiveStall(stallMs: number): void {
     if (!this.#session || !(stallMs > 0) || !Number.isFinite(stallMs)) return;

@@ -110,8 +110,8 @@ export class RelayPull {
   }
 
   /**
-   * Stops ffmpeg when the studio has started, because the studio needs the address at which the phone's picture
-   * arrives.
+   * Stops ffmpeg as soon as the studio has started, because the studio sends its picture to the same address to which
+   * ffmpeg sends the phone's picture.
    */
   #yieldWhenInTheWay(ffmpeg: Ffmpeg): void {
     this.#timer = setTimeout(() => {

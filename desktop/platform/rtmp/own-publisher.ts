@@ -11,7 +11,7 @@ const VARIABLE = 'VESK_PUBLISH_SECRET';
  * the new process.
  */
 const secret = randomBytes(32).toString('hex');
-/** In the media process, the secret of the main process. Undefined in the main process itself. */
+/** The secret by which the media process recognises the studio's stream. Undefined in the main process. */
 const parentSecret = process.env[VARIABLE];
 // Removes the secret from the environment variables, because every ffmpeg inherits these variables and must not know
 // the secret.

@@ -128,7 +128,7 @@ export class Publish implements PublishSession {
     this.#state = 'ended';
     this.#taps.clear();
     if (wasLetIn) this.stream.end();
-    else this.stream.isPublished = false; // The players stay connected and wait for the next stream that is accepted.
+    else this.stream.isPublished = false; // Clients that play this path stay connected and wait for a new stream.
     this.onEnd(wasLetIn);
   }
 }

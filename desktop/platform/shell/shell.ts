@@ -234,7 +234,7 @@ export interface ShellDesktop {
    */
   readonly registerShortcut: (accelerator: string, listener: () => void) => boolean;
   readonly unregisterShortcut: (accelerator: string) => void;
-  /** Keeps the system from suspending the app for as long as this process lives. Returns an id for the block. */
+  /** Keeps the system from suspending the app until the app ends. Returns a number for the log. */
   readonly blockSuspension: () => number;
   /** Whether the app starts with exactly these arguments when the user signs in to the PC. */
   readonly opensAtLogin: (args: readonly string[]) => boolean;

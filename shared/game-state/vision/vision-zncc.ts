@@ -1,6 +1,7 @@
 /**
- * Tells how similar a banner and a place in a game's picture are, even if one of them is brighter. The score 1 means
- * equal, 0 means unrelated, and -1 means inverted. Unreadable places get the score 0.
+ * Tells how similar a banner, such as "VICTORY", is to a place in a game's picture. The result is 1 if both are equal,
+ * 0 if they have nothing in common, and -1 if one is the negative of the other. A difference in brightness doesn't
+ * matter.
  */
 import { isRecord } from '../../outside-data.ts';
 import { readNumber, readWhole } from './numbers.ts';

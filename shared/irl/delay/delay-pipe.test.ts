@@ -77,7 +77,7 @@ function run(seconds: number, { isLive = true, groupMs = 2000 } = {}): void {
 
 /**
  * Every picture in this test carries a mark, such as the number 200. Returns the marks of the pictures that viewers
- * saw, without repetitions.
+ * saw. If several pictures in a row have the same mark, the mark is returned once.
  */
 function seen(): (number | string)[] {
   const marks = aired.splice(0).map((picture) => picture.mark);
@@ -141,8 +141,8 @@ describe('a delay of 10 s', () => {
     expect(Math.min(...steps)).toBeGreaterThan(0);
     expect(Math.max(...steps)).toBeLessThanOrEqual(200);
     const drift = aired.map(({ at, timestamp }) => timestamp - at);
-    // At each change between the card and the program, the timestamps fall behind the clock by the length of one
-    // picture.
+    // Each change between the card and the program makes the timestamps fall behind the clock by one more picture. In
+    // total, the changes in this test must cost less than a second.
     expect(Math.max(...drift) - Math.min(...drift)).toBeLessThan(1000);
   });
 
@@ -292,7 +292,8 @@ test.each([
       expect([phase, seen().includes(CARD)]).toEqual(['live', false]);
       expect(activeSec).toBeGreaterThanOrEqual(to / 2);
       expect(activeSec).toBeLessThanOrEqual(Math.min(from, to + 8));
-      // The new delay doesn't make viewers wait, so they must not see the card.
+      // Viewers already see the program about as late as the new delay asks. They don't have to wait, so they must not
+      // see the card.
       pipe.setTarget(Math.max(to, activeSec - 1));
       watch(16);
       expect(seen()).not.toContain(CARD);

@@ -219,7 +219,10 @@ export class DelayPipe {
     return this.#card.install({ countdown });
   }
 
-  /** Adds a clip that replaces the card when the card's current repetition has ended. */
+  /**
+   * Adds a clip, such as a part of a countdown, to what viewers see while the delay fills up. The clip begins when the
+   * clip before it has ended.
+   */
   appendCardTags(tags: readonly FlvTag[], options: AppendOptions = {}): AppendReply {
     if (this.#isStopped) return { ...STOPPED, pending: 0 };
     if (this.#phase === PHASE.DRAINING) return { ok: false, reason: 'draining', pending: 0 };
@@ -348,8 +351,8 @@ export class DelayPipe {
     const end = this.#held.end - targetMs;
     this.#targetMs = targetMs;
     if (isLive && position > end) {
-      // The streamer has set a shorter delay, but viewers see the program with an even shorter delay already. They skip
-      // nothing.
+      // The new delay is longer than the delay that viewers have at the moment. A small difference is accepted, because
+      // viewers would otherwise have to see the card while the delay grows.
       if (position - end < ABSORB_MIN_SEC * 1000) this.#holdAt = undefined;
       return;
     }
@@ -380,7 +383,10 @@ export class DelayPipe {
     else this.#endDelay();
   }
 
-  /** Drops everything that was stored, and shows the card until the program's next key frame. */
+  /**
+   * Drops the stored part of the program, and shows the card. `build` tells what happens at the program's next key
+   * frame: the delay begins to fill up ("armed"), or viewers get the program without a delay ("returning").
+   */
   #beginBuild(build: 'armed' | 'returning', now: number): void {
     this.#clear();
     this.#phase = PHASE.BUILDING;

@@ -1,5 +1,6 @@
 /**
- * Stores the program while it is delayed, in memory or on disk. Data that can't be stored is refused without an error.
+ * Defines how the delayed part of the program is stored, in memory or on disk. If something can't be stored, `append`
+ * returns false and throws no error.
  */
 import { parseFlvTags, type FlvTag } from '../flv.ts';
 

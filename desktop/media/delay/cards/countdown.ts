@@ -45,9 +45,7 @@ export interface CountdownText {
   readonly profile: CardProfile;
   readonly fontFile?: string | null;
   readonly seconds?: number;
-  /**
-   * The number that a countdown of several minutes shows first, in seconds. Shorter countdowns use `seconds` instead.
-   */
+  /** The number of seconds at which a long countdown starts. A countdown of up to a minute uses `seconds` instead. */
   readonly startSec?: number;
   readonly label?: string;
 }

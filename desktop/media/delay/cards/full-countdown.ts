@@ -36,7 +36,7 @@ const RENDER_DIR_NAME = 'countdown';
 const WINDOW_PREFIX = 'win-';
 
 export interface FullCountdownOptions {
-  /** The file with the card on which the remaining time is drawn. */
+  /** The video file of the card. ffmpeg draws the remaining time onto a copy of this video. */
   readonly cardPath: string;
   readonly targetSec: number;
   readonly canvas?: CardCanvas | undefined;

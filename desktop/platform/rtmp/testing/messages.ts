@@ -1,4 +1,7 @@
-/** Creates short messages of sound and picture for tests. The last byte tells them apart. */
+/**
+ * Creates short messages of sound and picture for tests. Each message ends with a number that the test chooses, so that
+ * the test can recognise the message.
+ */
 import { MediaMessage } from '../media.ts';
 
 export const avcHeader = Buffer.of(0x17, 0, 0, 0, 0, 1);

@@ -1,4 +1,4 @@
-/** Opens a page in a window of its own, and prepares the page before anything loads in it. */
+/** Opens an empty window for a page, and connects the window to the app before the page loads. */
 import type { BridgeMessage } from '../bridge/messages.ts';
 import type { Events } from '../events.ts';
 import type { BridgeOptions, WindowEvents } from '../shell.ts';

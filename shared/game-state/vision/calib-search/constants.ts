@@ -3,10 +3,13 @@
  * stretched, so the search tries several sizes.
  */
 
-/** How many pixels the search for a banner, such as "VICTORY", may compare or copy. */
+/**
+ * How many pixels the app may compare and copy while it searches one picture of a game for a banner, such as "VICTORY".
+ */
 export const WIDE_SCAN_PIXEL_BUDGET = 40_000_000;
 /**
- * The search for a banner, such as "VICTORY", begins with a rough pass. The rough pass may do this share of the work.
+ * The search for a banner, such as "VICTORY", first tries only some places in the game's picture. This first pass may
+ * use up at most this share of `WIDE_SCAN_PIXEL_BUDGET`.
  */
 export const COARSE_SHARE = 0.45;
 

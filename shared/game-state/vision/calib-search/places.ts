@@ -106,8 +106,8 @@ export function hintToTransform(
 }
 
 /**
- * Corrects the expected place `roi` of a banner. `transform` tells how far from this place the banner was found, and
- * how much it was stretched. The result can be used for a screen of any height.
+ * Corrects the place `roi` at which the app expects a banner. `transform` tells how far from this place the banner was
+ * found, and how much it was stretched. The result is measured in screen heights, so it fits every screen.
  */
 export function applyTransform(roi: unknown, transform: unknown): Roi | null {
   if (!isRecord(roi) || !isRecord(transform)) return null;

@@ -3,7 +3,9 @@
  * quotes the wrong value.
  */
 
-/** Checks a condition and returns `isMet`. `text` is called for the error message only if the condition isn't met. */
+/**
+ * Returns `isMet`, the result of a check. If the check has failed, adds the message from `text` to the list of errors.
+ */
 export type Demand = (isMet: boolean, text: () => string) => boolean;
 
 const MAX_QUOTED_LEN = 120;
