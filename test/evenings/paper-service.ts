@@ -43,6 +43,7 @@ interface Asked {
   readonly mood: ServiceMood;
   readonly account: PaperAccount;
   readonly signIns: number;
+  readonly isSignInHeard: boolean;
 }
 
 export class PaperService {
@@ -70,7 +71,12 @@ export class PaperService {
   hasTwoMachines = false;
   /** Called for each request that is refused because nobody is signed in. */
   onSignedOut = () => {};
-  /** Called for each change that the app makes at the service, with the account that was signed in. */
+  /** Whether the app knows that somebody has signed in. Until then it may still write for the account before. */
+  isSignInHeard = true;
+  /**
+   * Called for each change that the app makes at the service, with the account that was signed in. Not called for a
+   * change that the app has sent before it knew of the sign-in.
+   */
   onWrite: (account: AccountName, path: string, body: unknown) => void = () => {};
   readonly #random: Random;
 
@@ -112,6 +118,7 @@ export class PaperService {
 
   /** Notes that the app has been started again and knows nothing yet. */
   appStarts(): void {
+    this.isSignInHeard = true;
     this.isAccountKnown = false;
     this.#isNewToApp();
   }
@@ -143,10 +150,11 @@ export class PaperService {
     const mood = this.#mood;
     const account = this.accounts[this.signedIn];
     const signIns = this.#signIns;
+    const { isSignInHeard } = this;
     const isUneven = mood === 'uneven';
     const anyWhile = () => this.#random.int(0, LONGEST_WAY_MS);
     await sleep(isUneven ? anyWhile() : TAKES_MS[mood]);
-    const answer = await this.#answer({ mood, account, signIns }, url, sent);
+    const answer = await this.#answer({ mood, account, signIns, isSignInHeard }, url, sent);
     if (isUneven) await sleep(anyWhile());
     const isAccount = url.endsWith(ACCOUNT) && answer.body === JSON.stringify(account.state.account);
     if (isAccount && signIns === this.#signIns) {
@@ -156,7 +164,7 @@ export class PaperService {
     return answer;
   };
 
-  async #answer({ mood, account, signIns }: Asked, url: string, sent: WebRequest): Promise<WebResponse> {
+  async #answer({ mood, account, signIns, isSignInHeard }: Asked, url: string, sent: WebRequest): Promise<WebResponse> {
     const { method, headers, body } = sent;
     if (mood === 'silent') throw new Error('nothing has arrived for too long');
     if (mood === 'failing') return { status: 503, body: '' };
@@ -170,7 +178,7 @@ export class PaperService {
     if (mood === 'closed for a moment' && isRead) return { status: 200, body: PAGE };
     const { pathname: path, searchParams: query } = new URL(url);
     const request = { method, path, query, headers, body: body && (JSON.parse(body) as unknown), at: Date.now() };
-    if (!isRead) this.onWrite(account.name, path, request.body);
+    if (!isRead && isSignInHeard) this.onWrite(account.name, path, request.body);
     if (path === ACK) account.acknowledge(request.body);
     const known = this.#known(account);
     const { shared: _left, ...others } = known.status;

@@ -45,8 +45,6 @@ const SETUPS = ['pc_scenes_sends', 'pc_sends', 'pc_studio'] as const;
 
 export class SignIns {
   #wrong: string | undefined;
-  /** Whether the app doesn't know of the latest sign-in yet. */
-  #isUnheard = false;
   #goLives = FIRST_OLD_GO_LIVE;
   /** The last moment at which the broadcast certainly belonged to the account that began it. */
   #keptUntil = 0;
@@ -62,7 +60,7 @@ export class SignIns {
       if (!broadcast.hasBegun()) stage.service.account.forgetDestinations();
     };
     stage.service.onWrite = (account, path, body) => {
-      if (account === stage.service.owner || this.#isUnheard) return;
+      if (account === stage.service.owner) return;
       const { studioLive, studioActive, activeSlot, liveSlots } = recordOf(body);
       const hasSources = [studioActive, activeSlot, ...listOf(liveSlots)].some(Boolean);
       const isTelling = studioLive === true || (hasSources && broadcast.isOn());
@@ -143,8 +141,8 @@ export class SignIns {
     if (isAnother) this.#keptUntil = steadyNow();
     service.signIn(account);
     if (!this.broadcast.isOn() && service.mood !== 'answering') service.account.forgetDestinations();
-    this.#isUnheard = true;
-    app.process.enter(() => (this.#isUnheard = false));
+    service.isSignInHeard = false;
+    app.process.enter(() => (service.isSignInHeard = true));
     app.signedIn();
     return true;
   }
