@@ -64,8 +64,8 @@ function createPoster(config: KeyValues, speed: number) {
   const answers: { status: number; ms: number }[] = [];
   let state: GameBlocks = {};
   /**
-   * The state of the match in the latest report that the app has accepted. Undefined after a failed report, so that the
-   * game soon reports its state again.
+   * The latest state of the match that the app has accepted. Undefined if the app has refused the latest report, so
+   * that the simulated game soon sends it again.
    */
   let told: GameBlocks | undefined;
   let lastOkAt = -Infinity;

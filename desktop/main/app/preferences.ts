@@ -29,8 +29,8 @@ export interface Prefs {
   /** Whether the app has already asked if it should take over the scenes of the streamer's OBS. */
   obsImportOffered: boolean;
   /**
-   * The latest time at which the streamer's OBS was off air because of a Stop, in milliseconds since 1970. Null if no
-   * Stop keeps that OBS off air.
+   * When the app last noted that a Stop still keeps the streamer's OBS off air, in milliseconds since 1970. Null if no
+   * Stop does so.
    */
   ownObsStoppedAt: number | null;
   /**

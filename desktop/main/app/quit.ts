@@ -120,7 +120,7 @@ export function createQuit({ app, delayedEnding, cleanUp }: QuitWorld): Quit {
     isQuitting: () => quitting.signal.aborted,
     quitUnasked,
     endWithSession() {
-      // The stage `over` lets the app quit at any moment, because Windows kills an app that refuses to quit.
+      // Windows is shutting down, and kills an app that refuses to quit. The stage `over` lets the app quit at once.
       stage = 'over';
       startInstaller = undefined;
       isWantedAgain = false;

@@ -112,8 +112,8 @@ interface ReplacedBlock {
    */
   readonly until: number;
   /**
-   * If the service returns to the old request `block`, this number says how often pages had changed the stream delay
-   * before the service did so. Otherwise undefined.
+   * The service may send the old request `block` again. This is the number of changes that pages had made to the stream
+   * delay by then. Undefined if the service hasn't sent the request again.
    */
   againAfter?: number;
 }

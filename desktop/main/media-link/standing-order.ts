@@ -42,8 +42,8 @@ export class StandingOrder {
       // After a Stop, a Go Live can put the streamer's OBS back on air. The media process then reports `obs-released`.
       'go live': isGoLiveOrdered || reason === 'studio-ended' || reason === 'obs-released',
       withdrawal: !isGoLiveOrdered,
-      // If nothing was on air, the media process doesn't report "End for everyone" as a Stop. The app therefore only
-      // checks that no Go Live is ordered any more.
+      // "End for everyone" counts as carried out when no Go Live applies any more. The media process reports no Stop if
+      // nothing was on air.
       'end for everyone': !isGoLiveOrdered,
       stop: reason === 'user_stop' || reason === 'stopped',
     };

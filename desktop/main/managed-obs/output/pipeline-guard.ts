@@ -44,8 +44,8 @@ export function createPipelineGuard({ obs, streamTarget, videoTarget, onReverted
     let enforced = await enforce();
     const wanted = [drift.stream, drift.video].filter((surface) => surface.drift).length;
     if (enforced.length < wanted && !hasInterrupted) {
-      // OBS refuses to change some settings while it streams, so the app interrupts the stream for the change. The app
-      // does so only once. Otherwise, if OBS kept refusing, the app would interrupt the stream every 5 s.
+      // OBS refuses to change some settings while it streams, so the app interrupts the stream to change them. If OBS
+      // refuses even then, the app doesn't interrupt the stream again for these changes.
       hasInterrupted = true;
       enforced = await whileNotStreaming(obs, enforce);
     }
