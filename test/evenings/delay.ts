@@ -29,20 +29,20 @@ export class Delay {
   /** If a picture was recorded before `#since`, the evening accepts it if the app sends the picture without a delay. */
   #since = 0;
   /**
-   * The app uses up the stream delay to fill the gap when a source fails. If a source has failed since `#steadyFrom`,
-   * the evening accepts it if the app sends pictures with almost no delay.
+   * Only a source that has failed after this time can have shortened the present stream delay. The app uses up the
+   * delay to fill the gap that a failed source leaves.
    */
   #steadyFrom = 0;
   /** The stream delay that the app has reported last, in seconds. */
   #targetSec = 0;
   /**
-   * When the app last made the stream delay longer. A delay that has shrunk returns to its full length only at such a
-   * moment.
+   * When the stream delay was last set to a higher value. If a failed source has shortened the delay, the delay gets
+   * back its full length only when a higher value is set.
    */
   #raisedAt = 0;
   /**
-   * Whether the streamer has let the stream delay run out during the present broadcast. From then on, the evening
-   * accepts it if the app sends pictures without a delay.
+   * Whether the streamer has ended the stream delay during the present broadcast without cutting off the delayed part.
+   * From then on, the evening accepts pictures without a delay.
    */
   #isDrained = false;
   #isUsed = false;
@@ -61,8 +61,8 @@ export class Delay {
   }
 
   /**
-   * Returns whether viewers already get the program with this stream delay. To set the same delay again doesn't restore
-   * a delay that has shrunk.
+   * Returns whether the stream delay is already set to `sec` seconds. If so, setting it again changes nothing, even if
+   * a failed source has shortened the delay.
    */
   isSetTo(sec: number): boolean {
     return this.#ms === sec * 1000;

@@ -1,4 +1,4 @@
-/** Lists events that can happen on a simulated evening: the streamer changes scenes in OBS. */
+/** Lists events that can happen on a simulated evening. In all of them, the streamer edits the scenes in OBS. */
 import type { Random } from '#shared/testing/random.ts';
 import { type EditsWatch, hasWebcam, inFrame, IS_HEARD, obsName, RESOLUTION, SCENES } from './edits-watch.ts';
 import { NEW_TRANSFORM, type PaperItem } from './paper-collection.ts';

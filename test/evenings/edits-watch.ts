@@ -31,7 +31,9 @@ export const obsName = (id: number) => `VeskStream-${id}`;
 
 export class EditsWatch {
   readonly wishes = new Wishes();
-  /** For each scene, the source that the streamer last moved up, and the sources that were above it before. */
+  /**
+   * For each scene, the source that the streamer last moved to a higher layer, and the sources that it was moved past.
+   */
   readonly #raised = new Map<number, { readonly key: string; readonly past: readonly string[] }>();
   /**
    * When each scene lost its last group. Infinity while the scene has a group, because the app doesn't rebuild such a
@@ -115,8 +117,8 @@ export class EditsWatch {
     if (key.endsWith(' there') && device !== 'OBS') this.#takenOutElsewhere.add(key.replace(/ there$/, ''));
     // The settings for the webcam's resolution and sound disappear when the webcam is deleted or replaced.
     if (/ tag-cam (there|deviceId)$/.test(key)) this.wishes.forget(RESOLUTION, IS_HEARD);
-    // OBS still shows a webcam that was deleted on another device, until the app rebuilds the scene. The webcam's
-    // settings are then lost.
+    // Ignores a change of the webcam's resolution or sound if the webcam was deleted from all scenes on another device.
+    // OBS keeps such a webcam only until the app rebuilds the scenes.
     if ((key === RESOLUTION || key === IS_HEARD) && !this.#isWebcamKept) return this.wishes.forget(key);
     this.wishes.say(device, key, value);
   }
@@ -158,8 +160,8 @@ export class EditsWatch {
   }
 
   /**
-   * Notes that a source was added in OBS. It is possible that OBS still has a copy of the source that was deleted on
-   * another device.
+   * Notes that a source was added in OBS. If another device had deleted the same source, OBS may now have an old and a
+   * new copy, so the evening no longer checks edits of this source in OBS.
    */
   isAddedAgain(id: number, tag: string): void {
     if (this.#takenOutElsewhere.has(`${id} ${tag}`)) this.#doubtful.add(`${id} ${tag}`);
@@ -253,11 +255,14 @@ export class EditsWatch {
   }
 
   groupIsGone(id: number): void {
-    // If OBS doesn't load its scenes from the disk, it loses its groups at its start. The app still expects them then.
+    // If OBS doesn't load its scenes from the disk, the app may still expect groups that an earlier start of OBS has
+    // lost. The scene then still counts as a scene with a group.
     if (this.stage.isOnDisk) this.#grouped.set(id, Date.now());
   }
 
-  /** Call this before the streamer hides or shows the group. */
+  /**
+   * Notes that the streamer is about to hide or show a group. Must be called while `isEnabled` still has its old value.
+   */
   toggleGroup(id: number, { input, isEnabled }: PaperItem): void {
     if (isEnabled) this.#hiddenGroups.set(`${id} ${input}`, Date.now());
     else this.#hiddenGroups.delete(`${id} ${input}`);
@@ -340,7 +345,8 @@ export class EditsWatch {
       if (!obs || !isSettled) return [];
       if (key === 'program') return this.isComplete ? [Number(obs.program.replace('VeskStream-', ''))] : [];
       const [id, tag = ''] = key.split(' ');
-      // Waits while a source is being added. OBS shows the source only after the app has put it in its place.
+      // While the app builds scenes, checks only the scene that is on air. In the other scenes, a source that is being
+      // added may still be hidden.
       if (obs.isBeingBuilt && obs.program !== obsName(Number(id))) return [];
       const items = withGrouped(obs, Number(id), tag);
       // If the scene contains several copies of a source, nobody can tell which copy was shown or hidden.
@@ -448,7 +454,10 @@ export class EditsWatch {
     }
   }
 
-  /** Returns the sources that viewers see, from the lowest up, each with its position. */
+  /**
+   * Returns the sources that viewers see in a scene, from the lowest layer to the highest, each with its horizontal
+   * position in the picture.
+   */
   #inObsFromBelow(id: number) {
     const obs = this.stage.obs();
     const items = obs?.itemsOf(obsName(id)) ?? [];
@@ -496,7 +505,10 @@ function drawnWidth({ transform }: PaperItem, input: PaperInput | undefined): nu
 
 const isMissing = (source: SceneSource) => source.type === 'obs-native' && source.obsKind === MISSING_KIND;
 
-/** Returns the sources of a scene, from the lowest up. The webcam is the lowest until the streamer moves it up. */
+/**
+ * Returns the sources of a scene, from the lowest layer to the highest. The webcam is the lowest until the streamer
+ * moves it up.
+ */
 function fromBelow({ sources }: Scene): readonly SceneSource[] {
   const camera = sources.find(({ type }) => type === 'camera');
   const others = sources.filter((source) => source !== camera).toSorted((a, b) => a.z - b.z);

@@ -154,7 +154,7 @@ export function troubles(random: Random, stage: Stage, streamer: Streamer, watch
     const trouble = () => [stage.isReachable(host), stage.serverOf(host).isStuck].join();
     const before = trouble();
     begin(host);
-    // Accepts that viewers see nothing for a while if the server has a new trouble.
+    // If the platform's or relay's server has just begun to fail, accepts that viewers see nothing for a while.
     if (trouble() !== before) watch.excuse(FAILOVER_MS);
   };
   const allIsWell = () => {

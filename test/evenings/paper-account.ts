@@ -44,8 +44,8 @@ export class PaperAccount {
    */
   readonly #delays: DelayWish[] = [];
   /**
-   * When the app could first rely on the latest stream delay. Undefined until then, and 0 if the streamer has set no
-   * delay on the phone.
+   * The time by which the app must know the stream delay that was last set on the phone. Undefined until the app has
+   * read this delay, and 0 if no delay was set on the phone.
    */
   delayReadAt: number | undefined = 0;
   /**
@@ -129,8 +129,8 @@ export class PaperAccount {
   }
 
   /**
-   * Whether the streamer has returned to an earlier stream delay within a short time. The app can't tell this delay
-   * from an outdated answer of the service, and may not use it at first.
+   * Whether the streamer has changed the stream delay back within a short time, for example from 13 s to 28 s and back
+   * to 13 s. The app ignores the last change for a while, because it looks like an outdated answer of the service.
    */
   get isDelayAskedAgain(): boolean {
     const [latest, ...others] = this.#delays;

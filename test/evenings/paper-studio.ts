@@ -168,7 +168,7 @@ export class PaperObsProgram {
     app.onEnd(() => void this.end());
   }
 
-  /** Whether this OBS replaces an earlier OBS that the streamer has not turned off. */
+  /** Whether the app has started this OBS to replace an earlier OBS, for example after a crash. */
   get goesOn(): boolean {
     return this.world.goesOn;
   }

@@ -1,6 +1,6 @@
 /**
- * Simulates the part of the app that switches between the sources. It shows the first source that is connected and
- * allowed, and doesn't look at pictures.
+ * Simulates the app's switcher. It shows source A if source A is connected and may be on air, and otherwise source B.
+ * It doesn't check whether a source sends pictures.
  */
 import { every } from '#platform/os/every.ts';
 import { forOwnPublisher } from '#platform/rtmp/own-publisher.ts';

@@ -23,7 +23,10 @@ export const PUT_AWAY = [
 
 /** How long the app may take to save a change, in ms. It may take longer if the last save took long. */
 const UNSAVED_MS = 10_000;
-/** The app's pause after a save is this many times as long as the save itself. */
+/**
+ * After OBS has saved its scenes, the app waits this many times as long as the save took before it makes OBS save
+ * again.
+ */
 const REST = 30;
 /** How long the app needs to notice that a scene in OBS has changed or that OBS has saved its scenes, in ms. */
 const MOMENT_MS = 100;

@@ -140,7 +140,10 @@ export class Feed {
     this.publisher.send(...messages);
   }
 
-  /** Keeps the connection open without sending a picture, for tests that simulate no video and sound. */
+  /**
+   * Shows the app that the source is still connected, but sends neither picture nor sound. Simulated evenings without
+   * picture and sound run faster.
+   */
   showLife(): void {
     if (!this.isStalled) this.publisher.send();
   }

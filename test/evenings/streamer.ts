@@ -16,15 +16,15 @@ const OFF_AIR_MS = 4000 + 2 * HANG_MS;
 /** How long the media process may take to learn of a Stop, in ms. */
 export const HEARD_MS = 2 * HANG_MS;
 /**
- * For how long the evening accepts it if the app shows the hidden OBS without a Go Live, in ms. When the hidden OBS
- * starts, viewers can see its picture in place of the phone's picture until the app ends the broadcast.
+ * How long after its start the hidden OBS may be on air without a Go Live, in ms. If the phone is on air when the
+ * hidden OBS starts, viewers see the hidden OBS in place of the phone until the app ends the broadcast.
  */
 const TAKEOVER_MS = 4000 + HANG_MS;
 
 /** How long the streamer's OBS may be disconnected and still continue its broadcast, in ms. */
 const OBS_BACK_MS = 20_000;
 
-/** The relay's status at the service after the streamer has ended the broadcast there. */
+/** The status that the service reports for the relay after the service has ended the broadcast. */
 export const STOPPED_BY_SERVICE = {
   enabled: false,
   shared: { reconnectCardEnabled: true, reconnectGraceSec: GRACE_SEC, studioDesired: false, cloudEnabled: false },
@@ -66,7 +66,7 @@ export class Streamer {
   isStopped = false;
   stoppedAt = 0;
   #recordedUntil = 0;
-  /** When the streamer's OBS was last connected. */
+  /** The latest time at which the streamer's OBS was still connected to the app. */
   #obsSeenAt = 0;
   /** When the streamer's OBS last sent a picture. */
   #obsShownAt = 0;
@@ -179,16 +179,16 @@ export class Streamer {
   }
 
   /**
-   * Presses "End for everyone" on another device. This PC follows only if it merges the sources of the broadcast
-   * itself.
+   * Presses "End for everyone" on another device. The app then ends its broadcast only if the program comes from the
+   * switcher on this PC.
    */
   endForEveryone(): boolean {
     return this.#inApp(({ process, streaming }) => {
       const { obs, studio } = this.stage;
       const { runsLocalSwitcher, activeStreamPath } = streaming.shadow;
       const isMergedHere = studio.isStreaming || (runsLocalSwitcher && activeStreamPath?.startsWith('/live/') !== true);
-      // After an "End for everyone", the streamer's OBS stays on air if this PC doesn't merge the picture of OBS with
-      // other sources.
+      // If the picture of the streamer's OBS goes out without the switcher on this PC, OBS stays on air after an "End
+      // for everyone".
       this.#isObsAsked ||= !isMergedHere && this.goLive !== 'none' && obs.isStreaming;
       this.mayEnd({ byItself: !isMergedHere });
       this.#endedForEveryoneAt = steadyNow();
@@ -224,7 +224,10 @@ export class Streamer {
     this.delay.change(this.stage.service.isOwnerUnheard ? undefined : sec);
   }
 
-  /** Lets the stream delay run out. The rest of the broadcast reaches viewers without a delay. */
+  /**
+   * Ends the stream delay without cutting anything off. Viewers see the delayed part to its end, and then get the
+   * program without a delay.
+   */
   drainDelay(): boolean {
     return this.#inApp(({ ask }) => {
       this.delay.change(undefined, 'drain');
@@ -234,8 +237,8 @@ export class Streamer {
 
   letStopCutDelay(on: boolean): boolean {
     return this.#inApp(({ ask }) => {
-      // If a stream delay was set on the phone, viewers still see the delayed part after a Stop, because the phone's
-      // settings replace the settings of this PC.
+      // If a stream delay was set on the phone, viewers may see the delayed part after a Stop, whatever the streamer
+      // chooses on this PC. The phone's settings can replace that choice.
       this.delay.playsOut = !on || this.stage.service.account.isDelayAsked;
       ask('delay.drainOnStop', { on: !on });
     });
@@ -347,8 +350,8 @@ export class Streamer {
     this.#wokeAt = steadyNow();
     const { isStreaming, feed } = this.stage.obs;
     this.stopped();
-    // If the streamer's OBS wasn't connected when the broadcast ended, it goes on air without a Go Live as soon as it
-    // connects.
+    // If the streamer has pressed "Start streaming" in OBS, but OBS isn't connected to the app now, OBS goes on air
+    // without a Go Live as soon as it connects.
     this.#isObsAsked = isStreaming && !feed;
     this.#offAirBy = steadyNow() + OFF_AIR_MS;
   }
@@ -496,8 +499,8 @@ export class Streamer {
     const isFollowed = this.#isObsReleased || this.app?.streaming.shadow.isGoLiveOrdered !== false;
     if (isFollowed || this.goLive === 'none') this.#followedAt = steadyNow();
     else if (this.#mayEnd && steadyNow() - this.#followedAt > 2 * HANG_MS) {
-      // If the streamer's OBS is still connected, it stays on air without a Go Live, and keeps the present stream
-      // delay.
+      // The app has ended the broadcast that was begun with Go Live. If the streamer's OBS is still connected, OBS can
+      // stay on air, and then keeps its stream delay.
       if (this.#isObsAskedSince && obs.feed) this.#goLiveEnds();
       else this.stopped();
       this.#isObsAsked = this.#isObsAskedSince;

@@ -72,7 +72,7 @@ export class StudioJudge {
   #refusal: string | undefined;
   /** When the streamer's OBS last sent a picture, or the phone last continued the broadcast of that OBS. */
   #obsOnAirAt = -Infinity;
-  /** When a source was last connected, or the hidden OBS last ran. */
+  /** The latest time at which a source was connected or the hidden OBS was running. */
   #sourceAt = 0;
   /** Whether viewers have seen a picture since the last Go Live or Stop. */
   #hasBegun = false;
@@ -80,7 +80,7 @@ export class StudioJudge {
    * The start time of an OBS that keeps sending after a Stop. Viewers must not see this OBS before the next Go Live.
    */
   #stoppedObs: number | undefined;
-  /** Until this time, the evening accepts it if the app still sends the end of a broadcast that was stopped. */
+  /** Until this time, the evening accepts it if viewers still see the last part of a stopped broadcast. */
   #endingUntil = 0;
 
   constructor(
@@ -113,7 +113,7 @@ export class StudioJudge {
     return this.#wish === 'none';
   }
 
-  /** Whether the evening accepts it if the app still sends the end of a broadcast that was stopped. */
+  /** Whether the evening accepts it if viewers still see the last part of a stopped broadcast. */
   get isEnding(): boolean {
     return this.isOver && this.#now <= this.#endingUntil;
   }
@@ -194,11 +194,11 @@ export class StudioJudge {
     const { stage, app } = this;
     if (!app) return false;
     const { isBroadcasting, shadow } = app.streaming;
-    // Checks whether a broadcast is on. A Go Live doesn't replace it, even if viewers see only its card or it waits for
-    // the phone.
+    // Whether a broadcast is on in which viewers don't see the hidden OBS. The streamer may have to stop such a
+    // broadcast before Go Live can show the hidden OBS.
     const isTaken = isBroadcasting && (!stage.studio.isStreaming || this.isDark || this.#isPhoneMissed);
-    // Whether Go Live shows the streamer's own OBS. After a crash, the app can wrongly believe that this OBS is still
-    // connected.
+    // Whether Go Live shows the streamer's OBS. If this OBS has disconnected while the media process was restarting,
+    // the app still believes that it is connected.
     const isObsNext = stage.obs.isStreaming || shadow.obsHeldBecause !== null;
     return stage.service.mood === 'answering' && this.#canObsStart && !isObsNext && !isTaken;
   }
@@ -355,7 +355,10 @@ export class StudioJudge {
     this.#backBy = Math.max(this.#backBy, this.#now + MOVE_MS);
   }
 
-  /** Notes that the phone has left the cloud studio. The app then uses the relay's own settings again. */
+  /**
+   * Notes that the phone has turned off the cloud studio. The app then needs time to send the program to the relay or
+   * to the platforms instead.
+   */
   cloudStudioLeft(): void {
     // It is possible that the app doesn't know the streamer's platforms, because only the relay has needed them until
     // now. The app can't read them while the service fails.
@@ -384,8 +387,8 @@ export class StudioJudge {
   }
 
   sleptOvernight(): void {
-    // Notes that the sleep has ended the broadcast. An app that was started at this very moment begins its work only
-    // after the sleep, so its broadcast doesn't end.
+    // Notes that the app has ended the broadcast because of the sleep. An app that was started just when the sleep
+    // began ends nothing, because it begins its work only after the sleep.
     this.inApp(() => this.stop());
     this.#quietUntil = this.#now + WAKING_MS;
   }

@@ -65,8 +65,8 @@ export function upheavalsInObs(world: EditsWorld): Events {
         wishes.allow(`${id} ${tag} visible`, item.isEnabled);
         wishes.allow(`${id} ${tag} level`, Number(level));
         wishes.allow(`${id} ${tag} url`, String(url));
-        // Accepts the webcam that OBS shows. The scenes may contain different webcams if the streamer hasn't chosen
-        // one.
+        // If the streamer has chosen a webcam for this scene, accepts the webcam that OBS shows now. Otherwise the
+        // evening expects no particular webcam.
         if (wishes.get(`${id} ${tag} deviceId`)) wishes.allow(`${id} ${tag} deviceId`, String(deviceId));
       });
     }),

@@ -52,14 +52,14 @@ export class Watch {
   readonly #excusedUntil = new Map<string, number>();
   /** The names of the sources that the app was able to show when the test last checked. */
   #names = '';
-  /** When `#names` last changed. */
+  /** When the app last became able or unable to show one of the sources. */
   #neededSince = 0;
   #undrainedAt = 0;
   #mediaPid = 0;
   #pullEndedAt = 0;
-  /** The latest time at which a source sent a picture that viewers could see. */
+  /** The latest time at which a source sent a picture that the app could show, whether viewers saw it or not. */
   #showableAt = 0;
-  /** When any source was last connected. */
+  /** The latest time at which at least one source was connected. */
   #sourceAt = 0;
   /**
    * False if the last source left before the app had read how long to show the card. The app then uses its default
@@ -132,7 +132,8 @@ export class Watch {
    * part of a broadcast.
    */
   wake(): void {
-    this.#followAbsence(); // Notes first which sources were there, because sources can leave at this very moment.
+    // Notes which sources are still connected, because they can disconnect as soon as the PC is awake.
+    this.#followAbsence();
     this.excuse(RETRY_MS);
     this.#undrainedAt = steadyNow();
   }
@@ -218,7 +219,8 @@ export class Watch {
       this.#showableAt = steadyNow();
       this.#wasGraceKnown = isGraceKnown;
     }
-    // If a relay merges the sources, the relay can have the phone's picture without the PC knowing of it.
+    // Whether the switcher runs on this PC. If the relay switches between the sources instead, it can get the phone's
+    // picture without the app knowing.
     const isMergedHere = stage.studio.isStreaming || streamer.app?.streaming.shadow.runsLocalSwitcher === true;
     if (this.#feeds.some((feed) => feed) || !isMergedHere) this.#sourceAt = steadyNow();
     // Ignores what viewers see right after a Stop, because it still belongs to the stopped broadcast.

@@ -10,7 +10,7 @@ export class WhosePicture {
   #due: Origin | undefined;
   /** Whether the broadcast of the streamer's OBS was stopped, but this OBS keeps sending and waits for a Go Live. */
   #isObsStopped = false;
-  /** Whether the streamer may have asked for the hidden OBS since the last Stop. */
+  /** Whether the streamer has pressed Go Live since the last Stop, possibly to put the hidden OBS on air. */
   #isStudioAsked = false;
 
   constructor(private readonly stage: StudioStage) {}

@@ -31,8 +31,8 @@ interface Wish {
 /** How long the app may take to read a change from OBS while the streamer makes more changes, in ms. */
 const UNSEEN_MS = 6000;
 /**
- * How long the app may take to notice that a source was hidden or muted, in ms. After a crash, the next OBS must not
- * show this source again.
+ * How long the app may take to notice that a source was hidden or muted, in ms. If OBS crashes later than that, the
+ * next OBS must keep the source hidden or muted.
  */
 const UNSEEN_TOGGLE_MS = 200;
 /** How long OBS may take to save a setting that only OBS knows, in ms. If OBS crashes earlier, the change is lost. */
