@@ -3,7 +3,8 @@
 const DECIMAL = /^[+-]?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?$/i;
 
 /**
- * Turns a number, a text, true or false into a number. Null and an empty text give 0, and everything else gives NaN.
+ * Reads a number or a decimal text such as "12.5". Null, false and an empty text give 0, and true gives 1. Everything
+ * else gives NaN, also "0x10".
  */
 export function decimalNumber(value: unknown): number {
   if (typeof value === 'number') return value;

@@ -132,10 +132,7 @@ export function normalizeReport(raw: unknown): GameStateData {
   };
 }
 
-/**
- * Returns the short name of a game, such as "cs2", in lower case and without blanks around it. Also accepts games that
- * the app doesn't know.
- */
+/** Tidies the short name of a game: " CS2 " becomes "cs2". Also accepts games that the app doesn't know. */
 export function gameSlug(game: unknown): string {
   return tokenOf(game).slice(0, MAX_GAME_SLUG_LEN);
 }

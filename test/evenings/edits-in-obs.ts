@@ -131,7 +131,10 @@ export function placesInObs(world: EditsWorld): Events {
 export function contentInObs(world: EditsWorld): Events {
   const { watch, newNumber } = world;
   const { withItem } = createHands(world);
-  /** Notes a change of an input for every scene that contains the input. */
+  /**
+   * Tells `watch` that the streamer has changed an input in OBS. The change counts for every scene that contains the
+   * input.
+   */
   const say = ({ obs, item, tag }: Edited, field: string, value: string | number) => {
     const sharing = SCENES.filter(
       (id) =>

@@ -506,8 +506,8 @@ function drawnWidth({ transform }: PaperItem, input: PaperInput | undefined): nu
 const isMissing = (source: SceneSource) => source.type === 'obs-native' && source.obsKind === MISSING_KIND;
 
 /**
- * Returns the sources of a scene, from the lowest layer to the highest. The webcam is the lowest until the streamer
- * moves it up.
+ * Returns the sources of a scene, from the lowest layer to the highest. A webcam always counts as the lowest layer,
+ * unless the streamer has moved it up.
  */
 function fromBelow({ sources }: Scene): readonly SceneSource[] {
   const camera = sources.find(({ type }) => type === 'camera');

@@ -173,8 +173,8 @@ export class Broadcast {
   }
 
   /**
-   * Tells whether `path` is the delayed copy of the stream from the streamer's OBS. When the picture changes size, the
-   * delayed copy ends and begins again.
+   * Tells whether `path` is the delayed copy of the stream from the streamer's OBS. This copy also ends when the
+   * picture changes size, and then begins again. So its end doesn't mean that the broadcast has ended.
    */
   #isDelayedProgram(path: string): boolean {
     const delayedUrl = this.world.parts.delay.delayedSourceUrl;
