@@ -27,3 +27,11 @@ export interface CanvasSpec extends Size {
 export function shortEdge({ width, height }: Size): number {
   return Math.min(width, height);
 }
+
+/**
+ * Returns whether two pictures have the same shape. Sizes may be rounded to whole pixels: 854×480 and 1366×768 count as
+ * 16:9.
+ */
+export function haveSameShape(a: Size, b: Size): boolean {
+  return Math.abs((a.width * b.height) / (a.height * b.width) - 1) < 0.01;
+}

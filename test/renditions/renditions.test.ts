@@ -6,6 +6,7 @@ import { execFile } from 'node:child_process';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { expect, test } from 'vitest';
+import { readFrames } from '../studio/colours.ts';
 import { eventually } from '../support/eventually.ts';
 import { watchProcesses } from '../support/left-behind.ts';
 import { probe } from '../support/media.ts';
@@ -59,6 +60,24 @@ test('two platforms share a smaller copy of the picture, and get it again if its
     [1, 2560, 1440],
   ]);
   await eventually(() => expect(encoders()).toEqual([]));
+});
+
+test.each([
+  { why: 'an upright program stays upright', program: '360x640', wish: '640x360', edge: 'red' },
+  { why: 'a very wide program gets black bars', program: '640x180', wish: '320x180', edge: 'black' },
+])('no platform gets a stretched picture: $why', async ({ program, wish, edge }) => {
+  const plane = await startMediaPlane({ platforms: 1, recordTo: temporaryFolder() });
+  setWishes(plane, [{ resolution: wish }]);
+  const picture = publishTestPicture(plane.ingestUrl, { size: program, colour: 'red' });
+  const [sink] = plane.sinks;
+  await eventually(() => (sink?.latest?.keyFrames ?? 0) > 1);
+  await picture.stop();
+  await eventually(() => sink?.latest?.end !== undefined);
+  const file = sink?.latest?.file ?? '';
+  const { video } = await probe(file);
+  expect(`${video[0]?.width}x${video[0]?.height}`).toBe(edge === 'red' ? program : wish);
+  const [frame] = await readFrames(file);
+  expect([0.5, 0.95].map((y) => frame?.at(0.5, y))).toEqual(['red', edge]);
 });
 
 test("the app reports a platform that wants a video format which ffmpeg can't send, and still sends to the others", async () => {

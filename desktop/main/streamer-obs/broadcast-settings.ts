@@ -3,7 +3,8 @@
  * are.
  */
 import { readIni, withoutIniSection, type Ini } from '#shared/obs-ini.ts';
-import { canvasOf, type CanvasSize, modeOf, OPTIMAL, streamedSize, streamTrackBitrate } from './output.ts';
+import { haveSameShape } from '#shared/streaming/canvas.ts';
+import { canvasOf, modeOf, OPTIMAL, streamedSize, streamTrackBitrate } from './output.ts';
 import { inSection, withSettings, type IniSetting } from './profile-ini.ts';
 import { recordingsOfSimpleMode, type Recordings } from './recordings.ts';
 
@@ -97,7 +98,7 @@ function pictureSettings(ini: Ini, { width, height }: OutputForIni): IniSetting[
   const own = canvasOf(ini);
   // The app changes the canvas only if the wanted picture has another aspect ratio. Scenes are arranged by the canvas's
   // pixels, so on a smaller canvas viewers would see only the upper left part of the scenes.
-  const keepsCanvas = own !== undefined && haveSameShape(own, { x: width, y: height });
+  const keepsCanvas = own !== undefined && haveSameShape({ width: own.x, height: own.y }, { width, height });
   const streamed = streamedSize(ini);
   // Nothing has to change if the stream already has the wanted size, even if OBS records a larger picture.
   if (keepsCanvas && streamed.width === width && streamed.height === height) return [];
@@ -106,14 +107,6 @@ function pictureSettings(ini: Ini, { width, height }: OutputForIni): IniSetting[
     ...inSection('Video', { BaseCX: canvas.x, BaseCY: canvas.y, OutputCX: width, OutputCY: height }),
     ...(modeOf(ini) === 'Advanced' ? inSection('AdvOut', unscaledFor(ini)) : []),
   ];
-}
-
-/**
- * Returns whether two pictures have the same shape. Sizes may be rounded to whole pixels: 854×480 and 1366×768 count as
- * 16:9.
- */
-function haveSameShape(a: CanvasSize, b: CanvasSize): boolean {
-  return Math.abs((a.x * b.y) / (a.y * b.x) - 1) < 0.01;
 }
 
 /**

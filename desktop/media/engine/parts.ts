@@ -147,12 +147,12 @@ export interface CloudRelay {
 export interface Renditions {
   /**
    * Starts to encode the copies that the destinations need. Returns the local address of each destination's copy, by
-   * destination id.
+   * destination id. `programSize` is null if the size of the program is unknown.
    */
   serve(
     destinations: readonly ResolvedDestination[],
     masterUrl: string,
-    canvas: Size | null,
+    programSize: Size | null,
   ): ReadonlyMap<string, string>;
   isOutputPath(streamPath: string): boolean;
   stopAll(): void;

@@ -7,7 +7,6 @@ import { resolveDestAudioPlans } from '#shared/audio/audio-plan.ts';
 import { errorText } from '#shared/error-text.ts';
 import { shortEdge, type Size } from '#shared/streaming/canvas.ts';
 import type { DestinationAnswer, DestinationRecord, ResolvedDestination } from '#shared/streaming/destination.ts';
-import { activeIs1440p } from '#shared/streaming/res-caps.ts';
 import type { Renditions } from '../engine/parts.ts';
 import type { AskService } from './destination-answers.ts';
 import { skipMasterFedExemptDests, skippedRow, splitDestinationsForCanvas } from './resolution-gate.ts';
@@ -131,11 +130,7 @@ function withRenditions(
   { renditions, masterUrl, audioTrackCount }: PlanRequest,
 ): ResolvedDestination[] {
   try {
-    const sources = renditions.serve(
-      destinations,
-      masterUrl,
-      programSize && activeIs1440p(shortEdge(programSize)) ? programSize : null,
-    );
+    const sources = renditions.serve(destinations, masterUrl, programSize);
     if (sources.size > 0 && audioTrackCount > 1) {
       console.warn('[streaming] destinations with a copy of their own get the full mix instead of their audio track');
     }

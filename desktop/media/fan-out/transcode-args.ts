@@ -1,5 +1,6 @@
 /** Builds the ffmpeg arguments that make a copy of the program in another size or format. */
 import { isCount } from '#shared/outside-data.ts';
+import { haveSameShape, type Size } from '#shared/streaming/canvas.ts';
 
 export interface TranscodeOutput {
   readonly masterUrl: string;
@@ -8,6 +9,8 @@ export interface TranscodeOutput {
   readonly codec: string;
   readonly bitrateKbps: number | null;
   readonly outUrl: string;
+  /** The size of the program. Missing or null if the size is unknown. */
+  readonly programSize?: Size | null;
 }
 
 const QUIET = '-hide_banner -loglevel error -nostats'.split(' ');
@@ -27,12 +30,24 @@ export function buildRenditionArgs({
   codec,
   bitrateKbps,
   outUrl,
+  programSize,
 }: TranscodeOutput): string[] {
-  const scale = `scale=${isCount(width) ? width : 1280}:${isCount(height) ? height : 720}`;
+  const size = { width: isCount(width) ? width : 1280, height: isCount(height) ? height : 720 };
+  const resize = resizeFilter(size, programSize ?? size);
   const encoder = codecToEncoder(codec);
   const bitrate = isCount(bitrateKbps) ? ['-b:v', `${bitrateKbps}k`] : [];
-  const encode = ['-vf', scale, '-c:v', encoder, '-preset', PRESETS[encoder], ...bitrate, ...KEY_FRAMES];
+  const encode = ['-vf', resize, '-c:v', encoder, '-preset', PRESETS[encoder], ...bitrate, ...KEY_FRAMES];
   return [...QUIET, ...DECODE, '-i', masterUrl, ...encode, ...PUBLISH, outUrl];
+}
+
+/**
+ * Returns the ffmpeg filter that gives the program this size. If the program has another shape, the filter adds black
+ * bars, because viewers would otherwise see a stretched picture.
+ */
+function resizeFilter(size: Size, programSize: Size): string {
+  const sizeText = `${size.width}:${size.height}`;
+  if (haveSameShape(size, programSize)) return `scale=${sizeText}`;
+  return `scale=${sizeText}:force_original_aspect_ratio=decrease,pad=${sizeText}:(ow-iw)/2:(oh-ih)/2,setsar=1`;
 }
 
 /**
