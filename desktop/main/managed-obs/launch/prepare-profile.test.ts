@@ -90,6 +90,15 @@ test.each([[true], [false]])(
   },
 );
 
+test("a broadcast isn't cut off by the output timer that the streamer uses in their own OBS", async () => {
+  const timer = '"modules": {"output-timer": {"autoStartStreamTimer": true, "streamTimerHours": 4}}';
+  const { scenes, start } = setUp(USED.replace('{', `{${timer}, `), {});
+  expect(await start()).toMatchObject({ sceneSource: 'copy-local' });
+  expect(JSON.parse(readFileSync(join(scenes, 'Untitled.json'), 'utf8'))).toMatchObject({
+    modules: { 'output-timer': { autoStartStreamTimer: false, streamTimerHours: 4 } },
+  });
+});
+
 test("after a crash OBS opens the service's scenes again, even if the streamer has renamed their collection", async () => {
   const { scenes, opened, start } = setUp(EMPTY, {});
   await start();

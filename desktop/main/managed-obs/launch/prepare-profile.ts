@@ -14,6 +14,7 @@ import { fitOwnScenes } from '../profile/fit-own-scenes.ts';
 import { readLastCollection } from '../profile/last-collection.ts';
 import { clearSeedMarker, ownScenes, reimportLocalObsScenes } from '../profile/local-scenes.ts';
 import { maskObsLogs } from '../profile/obs-logs.ts';
+import { disableOutputTimer } from '../profile/output-timer.ts';
 import { ensureObsConfig, type Pins } from '../profile/pins.ts';
 import { placeOn } from '../profile/scale-collection.ts';
 import { emptyOwnCollection, writeSceneCollectionToDisk, type CollectionRequest } from '../profile/scene-collection.ts';
@@ -104,9 +105,11 @@ export async function prepareScenes(request: ScenesRequest): Promise<PreparedSce
   const saved = sceneSource === 'model' && (await readLast());
   if (sceneSource === 'model') clearSeedMarker(baseDir);
   const isAway = goesOn && sceneSource === 'model' && flags.diskLoad && opensAnotherCollection(baseDir);
+  const isOnDisk = await putScenesOnDisk(sceneSource, { ...request, ...saved, isAway });
+  await disableOutputTimer(baseDir);
   return {
     sceneSource,
-    isOnDisk: await putScenesOnDisk(sceneSource, { ...request, ...saved, isAway }),
+    isOnDisk,
     isAway,
     mainScenes: splitByCanvas(list, isVertical).main,
     streamsToTwitch: twitchKey !== undefined && (await seedTwitch(baseDir, twitchKey)),
