@@ -25,8 +25,8 @@ import { destinationRow, progressTotals, withoutKeys } from './snapshot.ts';
 
 const PLATFORMS = ['twitch', 'youtube', 'kick', 'tiktok'];
 
-const OBS_STOPPED_BEFORE =
-  'OBS is streaming, but you had stopped this broadcast, so your viewers see nothing. Press Go Live to put it on air.';
+const BROADCAST_HAS_ENDED =
+  'OBS is streaming, but your broadcast has ended, so your viewers see nothing. Press Go Live to put it on air.';
 const ENDED_ASLEEP = 'Your PC was asleep for too long, so your broadcast has ended. Press Go Live to be on air again.';
 const OBS_SENDS_OTHER_CODEC =
   'OBS sends HEVC or AV1, which cannot go on air from here. ' +
@@ -346,7 +346,7 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
     const isObsUnreadable = this.mode() === null ? this.#obsCodec.isRefused : this.#obsCodec.isForeign;
     const phoneTrouble = this.broadcast.isObsBehindPhone ? PHONE_COMES_FIRST : null;
     const obsTrouble = isObsUnreadable ? OBS_SENDS_OTHER_CODEC : phoneTrouble;
-    const obsHeldBecause = permit.isObsHeld ? (endedAsleep ?? OBS_STOPPED_BEFORE) : obsTrouble;
+    const obsHeldBecause = permit.isObsHeld ? (endedAsleep ?? BROADCAST_HAS_ENDED) : obsTrouble;
     const platformTrouble = fanOut.isRefusedByAll ? NO_PLATFORM_TAKES_IT : null;
     const state: EngineState = !this.#server ? 'stopped' : isLive ? 'live' : 'listening';
     const effectiveState = state === 'live' && isStopRequested ? 'listening' : state;
