@@ -179,6 +179,15 @@ test("the app reports why a platform can't be reached, but never shows the strea
   expect(said.join('\n')).toContain('/app/***: Connection refused');
 });
 
+test('a relay that refuses the separate audio tracks counts as failing, so that the app tells the streamer', async () => {
+  const { record, exits } = start(
+    { port: 1935, platform: 'cloud-relay', renditionSourceUrl: program.sourceUrl },
+    { multitrack: true, multitrackActive: true, cloudRelay: { enabled: true, tsPort: await freePort() } },
+  );
+  await eventually(() => exits.length === 1);
+  expect(record).toMatchObject({ isFailing: true, lastError: expect.stringMatching(/^uplink socket: .*ECONNREFUSED/) });
+});
+
 test("the stream key doesn't appear in the log when a platform refuses the broadcast", async () => {
   const sink = await openSink();
   sink.setMood('refusing');

@@ -240,6 +240,7 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
   }
 
   #onUplinkLost(ffmpeg: Ffmpeg, reason: string | null): void {
+    this.isFailing = true;
     if (reason !== null) {
       console.warn(`[streaming] TS uplink socket error: ${reason} — cycling the forward`);
       this.#lastFailure = `uplink socket: ${reason}`;

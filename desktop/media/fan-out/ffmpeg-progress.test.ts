@@ -35,6 +35,7 @@ test.each([
   ['Read timed out', true],
   ['Press [q] to stop, or fail with an error', false],
   ['[flv @ 0x55] Failed to update header with correct filesize.', false],
+  ['[h264 @ 0x55880c9d84c0] decode_slice_header error', false],
   ['0 errors', false],
   ['', false],
 ])('whether %j is an error', (line, isError) => {

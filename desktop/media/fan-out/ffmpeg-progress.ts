@@ -49,9 +49,11 @@ export function readFfmpegLine(line: string, now: number): FfmpegLine {
 
 /**
  * Matches messages of ffmpeg that sound like errors but are harmless. ffmpeg writes "Failed to update header" at the
- * end of every live stream. After "Device creation failed", it goes on without the graphics card.
+ * end of every live stream. After "Device creation failed", it goes on without the graphics card. It reports errors of
+ * the decoder until the first key frame if it begins to read in the middle of a stream.
  */
-const HARMLESS = /Failed to update header with correct|^Device creation failed|^Press \[q\]/;
+const HARMLESS =
+  /Failed to update header with correct|^Device creation failed|^Press \[q\]|^\[h264 @ \w+\] decode_slice_header error/;
 
 export function looksLikeFfmpegError(line: string): boolean {
   if (HARMLESS.test(line)) return false;
