@@ -5,15 +5,13 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
 import type { ReceivedStream } from '../../dev/sinks/received-stream.ts';
-import { eventually } from '../support/eventually.ts';
+import { eventually, TIMED } from '../support/eventually.ts';
 import { decode } from '../support/media.ts';
 import { publishTestPicture, type TestPicture } from '../support/test-picture.ts';
 import { startDelayedPlane, type DelayedPlane, type Way } from './delayed-plane.ts';
 
 vi.spyOn(console, 'log').mockReturnValue();
 
-/** Repeats a failed test once, because these tests depend on time and a busy machine can make them late. */
-const TIMED = { retry: 1 };
 const CONFIRMED = { jumpCutConfirmed: true };
 const FPS = 30;
 const PICTURE = { size: '640x360', fps: FPS, refs: 4 };

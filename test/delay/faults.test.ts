@@ -5,7 +5,7 @@
 import { readdirSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { eventually } from '../support/eventually.ts';
+import { eventually, TIMED } from '../support/eventually.ts';
 import { decode } from '../support/media.ts';
 import { publishTestPicture, type TestPictureOptions } from '../support/test-picture.ts';
 import { startDelayedPlane, type Way } from './delayed-plane.ts';
@@ -13,8 +13,6 @@ import { canMount, mountSlowDrive, mountSmallDrive } from './drives.ts';
 
 vi.spyOn(console, 'log').mockReturnValue();
 
-/** Repeats a failed test once, because these tests depend on time and a busy machine can make them late. */
-const TIMED = { retry: 1 };
 const PATIENT = { timeoutMs: 30_000 };
 /** The longest gap in a stream that viewers don't notice, in ms. */
 const UNNOTICED_MS = 300;

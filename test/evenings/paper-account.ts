@@ -6,7 +6,8 @@ import { newState, type ServiceState } from '../../dev/service/routes.ts';
 
 export type AccountName = 'A' | 'B';
 
-const LONGEST_LAG_MS = 10_000;
+/** How far a machine of the simulated service can lag behind the others. */
+export const LONGEST_LAG_MS = 10_000;
 const NO_STATUS = { status: {}, since: -Infinity };
 const MARK_OF_B = '-of-B';
 const KEYS = /("(?:key|fallbackKey|streamKey|studioKey|sessionKey)":"[^"]+)/g;

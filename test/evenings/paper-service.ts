@@ -5,7 +5,7 @@ import { recordOf } from '#shared/outside-data.ts';
 import { type Random, seededRandom } from '#shared/testing/random.ts';
 import type { WebRequest, WebResponse } from '#platform/shell/shell.ts';
 import { findRoute, type ServiceState } from '../../dev/service/routes.ts';
-import { type AccountName, type Known, PaperAccount } from './paper-account.ts';
+import { type AccountName, type Known, LONGEST_LAG_MS, PaperAccount } from './paper-account.ts';
 
 const TAKES_MS = {
   answering: 20,
@@ -35,7 +35,6 @@ export const RELAY_STATUS = '/api/streaming/relay/status';
 export const END_PROBE = `${RELAY_STATUS}?for=end`;
 const ACCOUNT = '/api/account/';
 const ACK = '/api/streaming/relay/remote-golive/ack';
-const LONGEST_LAG_MS = 10_000;
 const PAGE = '<html><body>Back in a minute</body></html>';
 
 /** The state of the service when a request was made. It may change before the answer is sent. */

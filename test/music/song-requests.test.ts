@@ -3,15 +3,13 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
 import { startService, type Service } from '../../dev/service/service.ts';
 import { START, startApp, type App } from '../support/app.ts';
-import { eventually } from '../support/eventually.ts';
+import { eventually, TIMED } from '../support/eventually.ts';
 import { freeze } from '../support/freeze.ts';
 import { type Music, startMusic } from './streamers-music.ts';
 
 /** The length of each song, in seconds. The app looks for song requests every 5 s, so a song must last longer. */
 const SONG_S = 10;
 const EARLY_S = 3;
-/** Repeats a failed test once, because these tests depend on time and a busy machine can make them late. */
-const TIMED = { retry: 1 };
 
 async function start(localMediaPolicy: string): Promise<{ music: Music; service: Service; app: App }> {
   const music = await startMusic(SONG_S);
