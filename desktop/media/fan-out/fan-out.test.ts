@@ -131,6 +131,20 @@ test('a refused key is replaced once the streamer has corrected it, without a br
   expect([...running][0]).toBe(twitch);
 });
 
+test('a destination that has failed and was turned off by the streamer does not get the broadcast again', async () => {
+  const { service, running, begin, receivers } = createBroadcast();
+  await begin();
+  await vi.advanceTimersByTimeAsync(10);
+  const [twitch, kick] = running;
+  service.answers.__list__ = listOf('twitch');
+  kick?.end({ code: 1 });
+  await vi.advanceTimersByTimeAsync(3500);
+  for (const { output, say } of running) if (output.includes('kick')) say('total_size=1000');
+  await vi.advanceTimersByTimeAsync(6500);
+  expect(receivers()).toEqual(['twitch.example']);
+  expect([...running]).toEqual([twitch]);
+});
+
 test.each([
   ['answers when the broadcast begins', 0],
   ['answers only later', 5000],

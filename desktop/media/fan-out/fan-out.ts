@@ -24,8 +24,11 @@ import { outgoingUrl } from './send-plan.ts';
 import { Senders } from './senders.ts';
 
 const RESTART_DELAY_MS = 300;
-/** How long after a destination's failure the app asks for its key again. The streamer may have corrected the key. */
-const KEY_CHECK_MS = 5000;
+/**
+ * How long after a destination's failure the app asks the service about it again. The streamer may have corrected its
+ * key or turned it off.
+ */
+const REVIEW_MS = 5000;
 
 const CLOUD_STUDIO_MISSING: DestinationPlan = {
   outcome: 'failed',
@@ -340,24 +343,29 @@ export class FanOut {
     if (this.#isRestarting) this.#startWhenAllEnded();
     // Replaces the relay only if ffmpeg had started. An ffmpeg that could not start says nothing about the relay.
     else if (isForward(record) && !intentional && (code !== null || signal !== null)) this.#replaceRelay(record);
-    else if (!isForward(record) && !intentional && !this.#timer) this.#later(KEY_CHECK_MS, () => this.#renewKeys());
+    else if (!isForward(record) && !intentional && !this.#timer) this.#later(REVIEW_MS, () => this.#reviewFailed());
     if (!this.hasProcesses) onAllEnded();
     emitStatus({ reason: 'fanout-exit', code, signal });
   }
 
   /**
-   * Asks for the keys of failed destinations again. If the streamer has corrected a key, the destination gets the
-   * program.
+   * Asks the service about failed destinations again. If the streamer has corrected a key, the destination gets the
+   * program. If the streamer has turned a destination off, the app stops trying to reach it.
    */
-  async #renewKeys(): Promise<void> {
+  async #reviewFailed(): Promise<void> {
     const ask = this.#answers.askAnew();
-    const failed = this.records.filter(({ status, lastError }) => status !== 'active' && lastError !== null);
-    const areNew = failed.map(async ({ destination: { id, resolvedKey } }) => {
-      // Asks the main process for the destination's stream key. The request fails if the main process has ended.
+    // Asks the main process for the destinations and their keys. The request fails if the main process has ended.
+    const list = await ask('__list__').catch(() => undefined);
+    // An empty list may be an incomplete answer, which must not end the broadcast.
+    const listed = Array.isArray(list) && list.length > 0 ? list : undefined;
+    const failed = this.records.filter(({ lastError }) => lastError !== null);
+    const haveChanged = failed.map(async ({ status, destination: { id, resolvedKey } }) => {
+      if (listed && !listed.some((row) => row.id === id && row.isEnabled === true)) return true;
+      if (status === 'active') return false;
       const key = await ask(id).catch(() => undefined);
       return Boolean(key) && !isDeepStrictEqual(key, resolvedKey);
     });
-    if ((await Promise.all(areNew)).includes(true)) this.planAnew();
+    if ((await Promise.all(haveChanged)).includes(true)) this.planAnew();
   }
 
   /**
