@@ -21,16 +21,19 @@ const SWITCHING_MS = 10_000;
 const LIVE_MS = 10;
 
 export class Delay {
-  /** Whether viewers still see the delayed part of the broadcast after a Stop. */
+  /**
+   * What a Stop does with the delayed part of the broadcast: true if viewers still get that part, false if the app cuts
+   * it off.
+   */
   playsOut = true;
   /** The stream delay with which viewers get the program now, in ms. Undefined while the delay is changing. */
   #ms: number | undefined = 0;
   #changedAt = 0;
-  /** If a picture was recorded before `#since`, the evening accepts it if the app sends the picture without a delay. */
+  /** The evening expects the stream delay only for pictures that were recorded after this time. */
   #since = 0;
   /**
-   * Only a source that has failed after this time can have shortened the present stream delay. The app uses up the
-   * delay to fill the gap that a failed source leaves.
+   * The evening expects the full stream delay only if no source has failed since this time. A failed source shortens
+   * the delay, because the app fills the gap with delayed pictures.
    */
   #steadyFrom = 0;
   /** The stream delay that the app has reported last, in seconds. */

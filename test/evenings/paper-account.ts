@@ -45,8 +45,8 @@ export class PaperAccount {
    */
   readonly #delays: DelayWish[] = [];
   /**
-   * The time by which the app must know the stream delay that was last set on the phone. Undefined until the app has
-   * read this delay, and 0 if no delay was set on the phone.
+   * The time from which the app certainly knows the stream delay that was last set on the phone. Undefined while the
+   * app hasn't read this delay, and 0 if no delay was set on the phone.
    */
   delayReadAt: number | undefined = 0;
   /**
@@ -96,7 +96,7 @@ export class PaperAccount {
     if (this.delayReadAt !== undefined && this.delayReadAt > steadyNow() - ms) this.delayReadAt = undefined;
   }
 
-  /** Forgets the app's list of platforms, as the app does for its next broadcast when the sign-in has expired. */
+  /** Notes that the app no longer knows the account's platforms, for example because the sign-in has expired. */
   forgetDestinations(): void {
     for (const path of this.answers.keys()) if (path.includes('/destinations')) this.answers.delete(path);
   }

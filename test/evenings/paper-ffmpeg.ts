@@ -124,7 +124,8 @@ export class PaperFfmpeg implements Ffmpeg {
     if (this.target.startsWith('rtmp:') && !this.#publisher) {
       this.#say("Input #0, flv, from 'a live stream'", 'Stream #0:0: Video: h264, 1280x720, 5 fps');
       const [, path] = splitAddress(this.target);
-      // A new media process doesn't recognise the ffmpegs that the previous media process has left behind.
+      // The part after "?" is the secret of the media process that started this ffmpeg. If that process has ended, its
+      // secret is worthless, so the test leaves it out.
       const name = this.owner.isAlive ? path : path.replace(/\?.*/, '');
       this.#publisher = to?.publish(name, () => this.end({ code: 1 }));
       if (!this.#publisher) return this.end({ code: 1 });

@@ -73,8 +73,8 @@ export class PaperService {
   /** Whether the app knows that somebody has signed in. Until then it may still write for the account before. */
   isSignInHeard = true;
   /**
-   * Called for each change that the app makes at the service, with the account that was signed in. Not called for a
-   * change that the app has sent before it knew of the sign-in.
+   * Called for each change that the app sends to the service, with the account that is signed in. Changes that the app
+   * sends before it has noticed a new sign-in are left out.
    */
   onWrite: (account: AccountName, path: string, body: unknown) => void = () => {};
   readonly #random: Random;

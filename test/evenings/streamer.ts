@@ -392,8 +392,8 @@ export class Streamer {
   }
 
   /**
-   * Stops the broadcast, because another account has signed in and waits for this PC. It is possible that the broadcast
-   * is already over.
+   * Presses Stop, because another account has signed in and waits for this PC. Does nothing if the broadcast is already
+   * over.
    */
   endForOthers(): void {
     if (!this.isAsked) return;
@@ -412,7 +412,10 @@ export class Streamer {
     if (!isAccountKnown && !this.isBroadcastDue) account.forgetDestinations();
   }
 
-  /** Gives the PC to the account that is signed in now. An OBS that keeps sending has to wait for the next Go Live. */
+  /**
+   * Notes that this PC now works for the account that is signed in. If the streamer's OBS keeps sending, viewers must
+   * not see it before the next Go Live.
+   */
   changeHands(): void {
     const { service, phone, obs } = this.stage;
     service.changeHands(this.app !== undefined);
@@ -499,8 +502,8 @@ export class Streamer {
     const isFollowed = this.#isObsReleased || this.app?.streaming.shadow.isGoLiveOrdered !== false;
     if (isFollowed || this.goLive === 'none') this.#followedAt = steadyNow();
     else if (this.#mayEnd && steadyNow() - this.#followedAt > 2 * HANG_MS) {
-      // The app has ended the broadcast that was begun with Go Live. If the streamer's OBS is still connected, OBS can
-      // stay on air, and then keeps its stream delay.
+      // After the app has ended the broadcast of a Go Live, the streamer's OBS can stay on air with a broadcast of its
+      // own. The stream delay then stays as it is.
       if (this.#isObsAskedSince && obs.feed) this.#goLiveEnds();
       else this.stopped();
       this.#isObsAsked = this.#isObsAskedSince;
@@ -514,7 +517,7 @@ export class Streamer {
       this.goLive = 'none';
       this.#isObsAsked = this.#isObsAskedSince = this.#isObsReleased = true;
     }
-    // After the end of a broadcast, the streamer's OBS can go on air without a Go Live only if it is still streaming.
+    // Whether the status reports that a broadcast has ended.
     const isOver = ['donePublish', 'mode-flip-1b-idle', 'studio-ended'].includes(status.meta.reason);
     if (!isOver) return;
     if (this.#isObsAsked) this.#goOffAir();

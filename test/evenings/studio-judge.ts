@@ -100,7 +100,10 @@ export class StudioJudge {
     return OFF_AIR_MS + this.lateMs;
   }
 
-  /** Whether viewers see nothing at the moment. Pictures of a broadcast that was stopped don't count. */
+  /**
+   * Whether viewers have seen no source for some seconds. The card doesn't count as a source, and pictures from before
+   * the latest Stop don't count either.
+   */
   get isDark(): boolean {
     return !this.stage.isLitSince(Math.max(this.#stoppedAt, this.#now - DARK_MS - 1));
   }
@@ -146,8 +149,8 @@ export class StudioJudge {
   }
 
   /**
-   * Stops the broadcast, because another account has signed in and waits for this PC. It is possible that the broadcast
-   * is already over.
+   * Presses Stop, because another account has signed in and waits for this PC. Does nothing if the broadcast is already
+   * over.
    */
   endForOthers(): void {
     if (this.isOver) return;
@@ -155,7 +158,7 @@ export class StudioJudge {
     this.stop();
   }
 
-  /** Gives the PC to the account that is signed in now. */
+  /** Notes that this PC now works for the account that is signed in. */
   changeHands(): void {
     const { service, phone } = this.stage;
     service.changeHands(this.app !== undefined);
@@ -371,14 +374,14 @@ export class StudioJudge {
     return this.#quietUntil - this.#now;
   }
 
-  /** Notes that all sources will be gone for longer than viewers see the card. */
+  /** No source comes back, so the app ends the broadcast after a while. Makes the test wait until that has happened. */
   stayAway(): void {
     this.#quietUntil = this.#now + AWAY_MS + this.lateMs + MOVE_MS;
   }
 
   /**
-   * Lets the streamer press nothing on this PC for a while, so that the app certainly follows the next press on another
-   * device.
+   * Calls `then` after a pause without events. `then` presses a button on another device, and the app may ignore such a
+   * press shortly after a press on this PC.
    */
   goElsewhere(then: () => void): void {
     const ms = STOPPED_MS + this.lateMs + 1;

@@ -6,8 +6,8 @@ import { recordOf } from '#shared/outside-data.ts';
 import type { StudioStage } from './studio-stage.ts';
 
 /**
- * How long the app may take to read a changed setting from the service, in ms. It takes longer if a change that the app
- * itself has sent to the service got lost.
+ * The longest time that the app may need to read a changed setting from the service, in ms. The app needs that long
+ * only if a change that it has sent to the service got lost.
  */
 const READ_MS = 16_000;
 

@@ -36,7 +36,7 @@ export function upheavalsInObs(world: EditsWorld): Events {
     return stage.obs()?.ask(request, { sceneCollectionName });
   };
 
-  /** Returns the file of a scene collection that the app hasn't created. */
+  /** Returns the JSON text of a scene collection that the streamer, not the app, has created in OBS. */
   const foreign = (name: string) => {
     const items = [{ id: 1, name: 'Display', visible: true }];
     const sources = [

@@ -17,8 +17,8 @@ const SHOWN_AFTER_MS = 25_000;
 export const RETRY_MS = 65_000;
 
 /**
- * How much longer viewers may wait if a relay accepts the connection but takes no data. The app tries such a relay
- * twice.
+ * How much longer viewers may wait in total if a relay accepts the connection but takes no data, in ms. The app tries
+ * such a relay twice.
  */
 const RELAY_MS = 10_000;
 /**
@@ -181,7 +181,8 @@ export class Watch {
   #followSignIn(): void {
     const { service, isReachable, serverOf } = this.stage;
     const litAt = (viewers: readonly Viewers[]) => Math.max(0, ...viewers.map(({ latestLive }) => latestLive?.at ?? 0));
-    // Viewers can still see the broadcast over a relay although the relay was turned off a moment ago.
+    // Whether the relay is turned on in the app. Pictures from the relay don't prove that, because viewers still get
+    // some after the relay was turned off.
     const isRelayOn = this.streamer.app?.streaming.shadow.cloudRelay.enabled === true;
     if (!this.streamer.isBroadcastDue) this.#isLeftToRelay = false;
     else if (service.mood !== 'signed out')

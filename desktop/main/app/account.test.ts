@@ -84,7 +84,8 @@ test('a broadcast stays with the account that began it until it has ended', asyn
   pc.isBroadcastOn = true;
   await signIn('b');
   expect([await read(), account.isGuestSignedIn(), account.isOwnerSignedIn()]).toEqual([NOTHING, true, false]);
-  await signIn('b'); // Each page that loads makes the app ask again who is signed in.
+  // Account b is already signed in and only loads another page. The app must not report account b a second time.
+  await signIn('b');
   await signIn('a');
   expect([await read(), account.isGuestSignedIn()]).toEqual(['scenes of a', false]);
   await signIn('b');

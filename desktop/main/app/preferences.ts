@@ -17,8 +17,8 @@ export interface Prefs {
   /** The id of the account that this PC worked for last. */
   ownerId: string;
   /**
-   * The OBS sources that made the studio hang. At the studio's next start, the app builds the scenes with these sources
-   * in a way that avoids the hang.
+   * The sources that have made the studio hang. Each entry also says whether the app now leaves the source out of its
+   * scene or adds the source with safer settings.
    */
   quarantinedSources: readonly object[];
   /** The OBS sources with which the studio has already started without hanging. */
@@ -34,8 +34,8 @@ export interface Prefs {
    */
   ownObsStoppedAt: number | null;
   /**
-   * Whether the streamer's OBS was sending its picture to the app when the app last ran. That OBS may still try to
-   * connect again.
+   * Whether the streamer's OBS is connected to the app. When the app starts again, the saved value tells whether OBS
+   * may be trying to reconnect.
    */
   isOwnObsThere: boolean;
   /**

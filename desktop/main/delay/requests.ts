@@ -27,15 +27,15 @@ export function createDelayRequests(engine: DelayEngine) {
   let card: unknown;
   let isCutSeen = false;
   /**
-   * The number of the latest request to set or cut the stream delay. A newer request replaces any older request that
-   * the app hasn't finished.
+   * Goes up by one with each request to change the stream delay. If `turn` has risen while the app handles a request, a
+   * newer request has replaced that request.
    */
   let turn = 0;
   /** Counts how often pages have changed a setting of the stream delay. */
   let changes = 0;
   /**
-   * For each setting of the stream delay, the number of the latest change by a page. The app ignores requests that the
-   * service sent before that change.
+   * The changes that pages make to the stream delay are numbered 1, 2, 3 and so on. For each setting of the delay,
+   * `latestChange` holds the number of its latest change.
    */
   const latestChange = { delay: 0, card: 0, drainOnStop: 0 };
   const noteChange = (of: keyof typeof latestChange) => void (latestChange[of] = ++changes);
@@ -107,13 +107,13 @@ export function createDelayRequests(engine: DelayEngine) {
 interface ReplacedBlock {
   readonly block: unknown;
   /**
-   * Until when the app ignores an old request for a stream delay. A machine of the service that lags behind may still
-   * send that request.
+   * Until when the app ignores a request that the service has replaced, on the clock of `performance.now`. Until that
+   * time, a machine of the service that lags behind may still send the request.
    */
   readonly until: number;
   /**
-   * The service may send the old request `block` again. This is the number of changes that pages had made to the stream
-   * delay by then. Undefined if the service hasn't sent the request again.
+   * Set if the service returns to a request that it had replaced. Says how often pages had changed the stream delay by
+   * then, so that the app recognises newer changes.
    */
   againAfter?: number;
 }

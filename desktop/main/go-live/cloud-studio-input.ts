@@ -48,7 +48,7 @@ export interface AssignRequest {
   /** How many audio tracks this PC would send to the cloud studio. */
   readonly tracks?: unknown;
   readonly deviceId?: string | undefined;
-  /** Whether this PC may replace the device that sends its picture to the cloud studio now. */
+  /** Asks the service to let this PC replace any other device that sends its picture to the cloud studio. */
   readonly takeover?: boolean;
 }
 

@@ -10,8 +10,8 @@ export interface EndingsWorld {
 
 export interface Endings {
   /**
-   * Ends the broadcast after a Stop on any device, and keeps the streamer's own OBS off air. Viewers still get the
-   * delayed rest of the broadcast.
+   * Ends the broadcast after a Stop on any device. Viewers still get the delayed rest of the broadcast. If the
+   * streamer's own OBS keeps streaming, viewers no longer see the picture of that OBS.
    */
   readonly endBroadcast: () => void;
   /** Cancels a Go Live that isn't on air yet. Unlike a Stop, `takeBack` doesn't keep the streamer's own OBS off air. */

@@ -1,6 +1,6 @@
 /**
- * Carries out the streamer's Go Live and Stop, whether pressed on this PC or elsewhere. Nothing else may put the
- * program on air.
+ * Carries out the streamer's Go Live and Stop, whether pressed on this PC or on another device. Without a Go Live, only
+ * a stream that the streamer starts in their own OBS may go on air.
  */
 import type { Flags } from '#platform/os/flags.ts';
 import { sleep } from '#platform/os/sleep.ts';
@@ -297,8 +297,8 @@ export function createGoLive(world: GoLiveWorld) {
         isUrgent: true,
       }),
     /**
-     * Cancels the previous account's Go Live if its broadcast hasn't begun yet, and keeps the streamer's OBS off air.
-     * Call this function when this PC begins to work for another account.
+     * Acts like a press of Stop, so that a Go Live of the previous account can't begin a broadcast any more. Call this
+     * function when this PC begins to work for another account.
      */
     ownerChanged() {
       const wasWaiting = isGoLiveWaiting();

@@ -61,7 +61,7 @@ export function createMediaLink(world: MediaLinkWorld) {
   const logBroadcast = createBroadcastLog();
 
   streaming.on('status', (status) => {
-    // If the app has given up opening its port for OBS at the start, the next Go Live may still open it.
+    // The state is "stopped" as long as the app hasn't opened its port for OBS.
     if (status._shadow.state !== 'stopped') ingestListens();
     pushToPages('streaming:status', status);
     pushToPages('delay:drain', status.delayDrain);

@@ -24,8 +24,8 @@ export interface KeptStop {
    */
   readonly repeat: () => void;
   /**
-   * Saves whether the streamer's OBS is off air because of a Stop. Call this function when the app quits, before the
-   * app ends the broadcast.
+   * Saves whether the app keeps the streamer's OBS off air, so that OBS also stays off air after a restart of the app.
+   * When the app quits, call this function before the app ends the broadcast.
    */
   readonly keep: () => void;
 }

@@ -2,7 +2,7 @@
 import { sleep } from '#platform/os/sleep.ts';
 import type { ServiceScenes } from './service-scenes.ts';
 
-/** The longest time that a slow service can delay a change in OBS, in milliseconds. */
+/** How long the app waits for an answer of the service before it goes on without the answer, in milliseconds. */
 const LONGEST_WAIT_MS = 1000;
 
 export type ActivateScene = ReturnType<typeof createActivateScene>;

@@ -84,8 +84,8 @@ export function createScenes(world: ScenesWorld) {
       hotkeys.apply();
     },
     /**
-     * Returns the service's scenes together with the edits that the service may not know yet. When the app next starts
-     * the studio, the studio gets these scenes.
+     * Returns the scenes with which the studio starts: the service's scenes, together with edits made on this PC that
+     * the service may not know yet.
      */
     withEdits({ list: told, activeId, askedAt }: Parameters<WithEdits>[0]) {
       const { service, missed } = ofAccount;

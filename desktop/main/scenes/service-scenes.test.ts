@@ -51,7 +51,8 @@ test('a write whose answer got lost is repeated without undoing what the phone h
   scenes.note(1, move(5));
   const written = scenes.write(1);
   await vi.advanceTimersByTimeAsync(1000);
-  // The streamer moves source b on the phone. In OBS, the streamer moves source a back to its old place.
+  // On the phone, the streamer moves source b to y = 3. The service already has source a at x = 5, to which the
+  // streamer has moved it in OBS.
   state.scene = sceneOf(page('a', { x: 5 }), page('b', { y: 3 }));
   scenes.note(1, move(0));
   await vi.advanceTimersByTimeAsync(5000);

@@ -66,7 +66,10 @@ const RETRY_MS = 2000;
 export type ServiceScenes = ReturnType<typeof createServiceScenes>;
 
 export function createServiceScenes(apiFetch: ApiFetch) {
-  /** The latest edit of each field of a scene, by the scene's id. */
+  /**
+   * The changes made on this PC, by the id of the scene. For each field of a scene, the map holds only the latest
+   * change.
+   */
   const edits = new Map<SceneId, Map<string, Edit>>();
   const turns = new Map<SceneId, InTurn>();
   /** Each scene as the service last sent it, by the id of the scene. */

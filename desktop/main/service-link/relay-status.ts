@@ -27,7 +27,7 @@ export interface ServiceStatus {
    * so a missing field then doesn't mean "off".
    */
   readonly isWhole: boolean;
-  /** When the app asked for the status, on the clock of `performance.now`. The status doesn't contain later changes. */
+  /** When the app asked the service for the status, on the clock of `performance.now`. */
   readonly askedAt: number;
 }
 
@@ -64,7 +64,7 @@ export interface RelayStatus {
 
 export function createRelayStatus(world: RelayStatusWorld): RelayStatus {
   const { apiFetch, streaming, reconcileDelay, follow, isRelayOn } = world;
-  /** The service's latest complete status. */
+  /** The latest status that the app got from the service. Incomplete and outdated statuses don't count. */
   let full: Readonly<Record<string, unknown>> | undefined;
   let asked = 0;
   let answered = 0;

@@ -26,7 +26,10 @@ export interface Player {
    * true) or refused.
    */
   readonly pause: (sessionId: string, pause: () => Promise<boolean>) => Promise<void>;
-  /** Forgets earlier pauses. Call this function when the music player should play again. */
+  /**
+   * Ends the effect of `pause`: the music player no longer counts as paused. Call this function when the app tells the
+   * player to play again.
+   */
   readonly forgetPause: (sessionId: string) => void;
 }
 

@@ -17,7 +17,10 @@ export interface FollowWorld {
   readonly obs: Pick<ObsControls, 'requestScenes' | 'removeScene' | 'readScene'>;
   readonly service: ServiceScenes;
   readonly inObs: ScenesInObs;
-  /** Makes OBS show the scene, and tells the service that it is the active scene. */
+  /**
+   * Makes OBS show the scene, and tells the service that it is the active scene. Resolves to false if the streamer has
+   * chosen another scene meanwhile, or if the studio has ended.
+   */
   readonly showScene: (sceneId: number) => Promise<boolean>;
   readonly setOverlay: (overlay: Overlay) => Promise<void>;
   readonly build: (row: SceneRow, fromModel: boolean) => Promise<void>;
@@ -69,8 +72,8 @@ export function createFollower(world: FollowWorld) {
     // OBS lists no scenes while it opens another scene collection. If the app built a scene now, parts of it would end
     // up in that collection.
     if (names.length === 0) return;
-    // If another scene collection is open, the app removes nothing: the streamer may still work with scenes that the
-    // service no longer has.
+    // The streamer can open a scene collection of their own in the studio. The app removes no scenes from that
+    // collection.
     const orphans = inObs.isAway() ? [] : orphanScenesToRemove(names, ids, currentProgramSceneName);
     for (const name of orphans) {
       if (isOver()) return;
@@ -135,8 +138,8 @@ export function createFollower(world: FollowWorld) {
     const scene = service.withEdits(row);
     const isAlone = inObs.isEditedAlone(row.id, scene);
     return scene.sources.filter(({ id, type, visible }) => {
-      // Whether the streamer showed or hid the source in the app while OBS wasn't available. OBS must then catch up,
-      // even if the source is a webcam.
+      // Whether the streamer showed or hid the source in the app while OBS wasn't available. OBS then has to catch up,
+      // whatever type the source has.
       const isMissed = missed.has({ sceneId: row.id, sourceId: id });
       const isFollowed = isMissed || (!isAlone && (type === 'browser' || type === 'image'));
       return isFollowed && shown.get(id) === !visible && refused.get(`${row.id}:${id}`) !== visible;

@@ -29,8 +29,8 @@ export function overlayHandlers({ baseUrl, runningObs, isStudioUp, obsBaseDir }:
   const inTurn = createInTurn();
 
   /**
-   * Changes OBS's files only while OBS is closed. A running OBS saves its scenes when it ends, and would overwrite the
-   * changes.
+   * Changes OBS's files with `act`, or returns an error if the studio's OBS is running. A running OBS would overwrite
+   * the changes when it ends.
    */
   const whileClosed = async <Details>(act: (baseDir: string) => Result<Details>): Promise<Result<Details>> => {
     const baseDir = await obsBaseDir();

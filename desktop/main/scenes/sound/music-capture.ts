@@ -35,7 +35,10 @@ export type EnsuredCapture = MusicCapture & {
 };
 
 interface Wanted {
-  /** The scene that gets the input for the app's music. If it isn't given, that's the scene that OBS shows. */
+  /**
+   * The name of the scene that gets the input with the music that this app plays. Without a name, the scene that OBS
+   * shows gets the input.
+   */
   readonly sceneName?: unknown;
   readonly exeName: string;
 }
@@ -67,8 +70,8 @@ export const ensureMusicAudioCapture = answering(
         inputSettings,
         sceneItemEnabled: true,
       });
-      // Selects this app's own window in the new input. If OBS doesn't list the window, OBS still finds the app by the
-      // file name in `inputSettings`.
+      // Selects the window of this app, which plays the music, in the new input. If that fails, OBS still finds the app
+      // by the file name in `inputSettings`.
       await pointAtApp(obs, exeName).catch(() => undefined);
       return done('created');
     }

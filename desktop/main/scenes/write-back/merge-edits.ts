@@ -189,7 +189,7 @@ function edited(source: SceneSource, item: ObsItem, known: Known): SceneSource {
   };
 }
 
-/** Returns an item's name and whether it is visible. OBS reports both even for items in groups. */
+/** Returns whether an item is visible, and also its name if the streamer has chosen that name in OBS. */
 function asListed({ sourceName, visible }: ObsScene['grouped'][number], { names }: Known) {
   const isOwnName = ![...names.values()].includes(sourceName);
   return { ...(isOwnName && { obsName: sourceName }), visible };

@@ -16,8 +16,8 @@ export interface SceneReaderWorld {
 }
 
 /**
- * Reads an edited scene. `editedAt` is the time of the last edit, in milliseconds since 1970. Fails if neither OBS nor
- * its file has the edited scene.
+ * Reads a scene that was last edited at `editedAt`, in milliseconds since 1970. Fails if OBS doesn't send the scene and
+ * hasn't saved it to its file since the edit.
  */
 export async function readEdited(
   { obs, obsBaseDir }: SceneReaderWorld,

@@ -50,7 +50,10 @@ export function createReverseSync(world: SyncWorld) {
      * Notes an edit in OBS. The app reads the scene once the streamer pauses, or without delay if the edit is urgent.
      */
     notify: (sceneId: number, isUrgent = false) => sceneOf(sceneId).notify(isUrgent),
-    /** Plans when the service gets the changes of a scene that the app has found in OBS. */
+    /**
+     * Sends changes that were made in OBS to the service. If the same fields of a scene keep changing, the service gets
+     * them only from time to time.
+     */
     writeInTime: (sceneId: number, changes: Changes) => sceneOf(sceneId).writeInTime(changes),
     cancelAll(): void {
       for (const scene of scenes.values()) scene.cancel();
