@@ -1,5 +1,6 @@
 /**
- * Runs the stand-in for the service after `npm start`, and three local servers that stand in for streaming platforms.
+ * `npm start` runs this file. The file starts the stand-in for the service, and three local servers that stand in for
+ * streaming platforms.
  */
 import { errorText } from '#shared/error-text.ts';
 import { recordOf } from '#shared/outside-data.ts';

@@ -68,7 +68,7 @@ test.skipIf(process.getuid?.() !== 0)('the archive contains each message exactly
   // Fills the disk almost completely, so that writing to the chat archive fails halfway.
   const filler = join(disk, 'filler');
   const file = fs.openSync(filler, 'w');
-  // Fills the whole disk. `room` is the number of bytes that were free.
+  // Writes to the test's own small disk until the disk is full. `room` is the number of bytes that were free.
   const room = fs.writeSync(file, Buffer.alloc(4 * 1024 * 1024));
   fs.ftruncateSync(file, room - 2 * 4096);
   fs.closeSync(file);

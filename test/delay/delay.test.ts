@@ -47,7 +47,10 @@ function watchDelay({ streaming }: DelayedPlane) {
   return { settled, stop: () => clearInterval(timer) };
 }
 
-/** Returns how many seconds late viewers saw the frame that reached them at the given time. */
+/**
+ * Finds the frame that reached viewers at the given time, and returns by how many seconds the app had delayed this
+ * frame. Returns undefined if viewers saw the card.
+ */
 function latenessAt(time: number, frames: readonly number[], { pictureTimes }: ReceivedStream): number | undefined {
   const dueAt = (at: number) => (pictureTimes[at] ?? 0) - ((frames[at] ?? 0) * 1000) / FPS;
   const undelayed = Math.min(...frames.slice(0, FPS).map((_, at) => dueAt(at)));

@@ -51,7 +51,10 @@ async function startEvening() {
   expect(await supervisor.start()).toEqual({ ok: true, listener: { ok: true } });
 
   const reports = () => service.requests.map(({ body }) => recordOf(body) as unknown as GameStateReport);
-  /** Returns the reports that the service has received, without repetitions. */
+  /**
+   * Returns what the app has reported to the service about the games, as short texts such as `cs2 menu`. Leaves out a
+   * report that is equal to the report before it.
+   */
   const news = () =>
     reports()
       .filter((report, index, all) => JSON.stringify(report) !== JSON.stringify(all[index - 1]))

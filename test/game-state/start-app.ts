@@ -1,4 +1,4 @@
-/** Starts the whole app on a PC on which CS2 is installed. The app begins at once to look for games. */
+/** Starts the whole app for a test, with folders that look as if the game CS2 were installed on this PC. */
 import { join } from 'node:path';
 import type { GameStateStatus } from '#protocol/game-state.ts';
 import type { Service } from '../../dev/service/service.ts';

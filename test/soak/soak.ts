@@ -75,7 +75,8 @@ test(
       tell(`WRONG: ${wrong}\n${app.log().split('\n').slice(-40).join('\n')}`);
     };
 
-    // Remembers what the streamer has asked for. After a Stop, platforms may get the broadcast until the time `offAirBy`.
+    // Platforms may get the broadcast after the streamer has pressed Go Live (`goLive`) or has started to stream in OBS
+    // (`obs`). After a Stop, platforms may still get it until the time `offAirBy`.
     const asked = { goLive: false, obs: false, offAirBy: 0 };
     /** The time at which something last disturbed the broadcast, for example a crash. */
     let calmSince = begin;

@@ -30,7 +30,10 @@ function handsIn({ ask }: Studio, sceneName: string) {
 interface Arrangement {
   readonly sources: readonly object[];
   readonly arrange: (hands: ReturnType<typeof handsIn>) => Promise<unknown>;
-  /** The type, position and size of each item after `arrange` has changed the scene. The lowest item comes first. */
+  /**
+   * The type, position and size of each item after `arrange` has changed the scene. The item behind all others comes
+   * first.
+   */
   readonly seen: readonly string[];
 }
 

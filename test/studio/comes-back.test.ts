@@ -47,8 +47,8 @@ test.each([
   await isWarm(app);
   await app.ask('zorv.golive.start()');
   await eventually(() => sinks.every(({ isReceiving }) => isReceiving));
-  // Waits until the app has asked twice for the service's status. The first answer tells the app which scene is the
-  // default.
+  // Waits until the app knows which scene is the default. The service names that scene in each answer about its status.
+  // When the app asks for the status a second time, it has surely read the first answer.
   const asked = () => service.requests.filter(({ path }) => path === '/api/streaming/relay/status').length;
   const before = asked();
   await eventually(() => asked() > before + 1);

@@ -37,8 +37,8 @@ test("the hidden OBS ends when the streamer's own OBS sends a picture, and start
   expect(obs()).toEqual([]);
   picture.process.kill('SIGKILL');
   await sleep(1000);
-  // Ends the broadcast. Otherwise viewers would see the card, and the app would wait for the streamer's OBS to come
-  // back.
+  // Ends the broadcast, because the hidden OBS starts only after that. Until then, viewers see the card, and the app
+  // waits for the streamer's OBS to come back.
   await app.ask('zorv.golive.stop()');
   await isWarm(app);
   await app.ask('zorv.golive.start()');

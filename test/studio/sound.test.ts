@@ -77,8 +77,8 @@ test('each platform can get a mix of the sound of its own, and a changed mix is 
 });
 
 test('OBS records from Go Live to Stop, and leaves the music out', async () => {
-  // OBS has only one recording output. With `multicastUrl`, the app may use this output to send audio tracks, but in
-  // this test the output must record to the disk.
+  // `multicastUrl` allows the app to send audio tracks through OBS's only recording output. In this test the app must
+  // not do so, because the output has to record to the disk.
   const bench = await prepareStudio({}, { multicastUrl: multicastOutputUrl() });
   const sink = await startSink();
   bench.service.state.scenes = scenes;

@@ -9,7 +9,10 @@ const PORTS_EACH = 1000;
 const FIRST_PORT = 10_000 + PORTS_EACH * (Number(process.env.VITEST_POOL_ID ?? 0) % 20);
 /** The distance between two ports that tests get, because a program may also use the next few ports. */
 const STEP = 10;
-/** The port that was given out last. It begins at random, because other tests may run on the same machine. */
+/**
+ * The distance from `FIRST_PORT` to the port that a test got last. It begins at random, because other tests may run on
+ * the same machine.
+ */
 let latest = Math.floor(Math.random() * PORTS_EACH);
 
 /**

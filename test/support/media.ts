@@ -58,7 +58,10 @@ export async function probe(source: string, input: readonly string[] = []): Prom
 }
 
 export interface Decoded {
-  /** The number that is drawn in each frame, if the frames come from `publishTestPicture`. */
+  /**
+   * The number that `publishTestPicture` has drawn into each frame. A dark frame without such a number counts as 0, for
+   * example a frame of the card.
+   */
   readonly frames: readonly number[];
   /** The errors that ffmpeg has printed while it decoded picture and sound. */
   readonly errors: readonly string[];

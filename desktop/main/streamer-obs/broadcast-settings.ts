@@ -1,6 +1,6 @@
 /**
- * Writes the settings that a broadcast needs into a profile of the streamer's OBS. Scenes and recordings stay as they
- * are.
+ * Writes the settings that a broadcast needs into a profile of the streamer's OBS. The scenes don't change, and OBS
+ * still makes recordings as the streamer has chosen.
  */
 import { readIni, withoutIniSection, type Ini } from '#shared/obs-ini.ts';
 import { haveSameShape } from '#shared/streaming/canvas.ts';

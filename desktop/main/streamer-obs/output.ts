@@ -181,8 +181,8 @@ function withUnit(value: string | number | undefined, unit: string): string | un
  * the server may differ.
  */
 export function hasBestOutput(current: ObsOutputSettings): boolean {
-  // Accepts every NVIDIA encoder, even for HEVC. Earlier versions of the app kept such an encoder when they wrote all
-  // other recommended settings into the profile.
+  // Any NVIDIA encoder is good enough, even one for HEVC, because earlier versions of the app left such an encoder in
+  // the profiles that they set up.
   const isIgnored = (key: string) => key === 'server' || (key === 'encoder' && /nvenc/i.test(current.encoder));
   return checkObsSettings(current, {}).every(({ key, ok }) => ok || isIgnored(key));
 }

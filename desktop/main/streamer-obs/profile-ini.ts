@@ -33,8 +33,8 @@ export function changeIni(stored: Buffer, change: (text: string, encoding: 'utf8
 
 /** The settings that link an OBS profile to a platform such as Twitch. The last value of each row removes the link. */
 const OF_PLATFORM = [
-  // While an account is linked, OBS streams with the key of that account, even if the streamer has chosen to stream to
-  // the app.
+  // Unlinks the streamer's account on a platform such as Twitch from OBS. While an account is linked, OBS uses the
+  // stream key of that account, even for a stream to the app.
   ['Auth', 'Type', ''],
   // While multitrack video is on, OBS sends several picture sizes at once, and can't start a stream to the app.
   ['Stream1', 'EnableMultitrackVideo', 'false'],

@@ -26,8 +26,8 @@ export interface AudioMatrixWorld {
 }
 
 /**
- * How long a Go Live waits for the service to tell which sound the streamer has chosen. After that, the last known
- * choice counts.
+ * How long the app waits for the service to tell which sound each destination gets, in milliseconds. If the service
+ * doesn't answer in time, the app uses the service's previous answer.
  */
 const LIMIT_MS = 3000;
 

@@ -17,7 +17,10 @@ export interface GpuRecoveryWorld {
   readonly notice: (reason: string, text: string) => void;
 }
 
-/** Makes a function that gets each failed start of the studio. It returns true if the app is about to restart. */
+/**
+ * Returns a function that must be called after each failed start of the studio. If the graphics card seems to be the
+ * cause, that function restarts the app without hardware acceleration and returns true.
+ */
 export function createGpuRecovery(world: GpuRecoveryWorld): (failure: StudioArmed) => boolean {
   const { app, isAccelerated, isOnAir, notice } = world;
   let isRecovering = false;

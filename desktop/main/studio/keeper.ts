@@ -61,7 +61,10 @@ export interface Keeper {
   readonly ownerChanged: () => void;
   /** Ends the running studio, because the switcher has ended the studio's broadcast. */
   readonly endedBySwitcher: (reason: string) => void;
-  /** Called when a broadcast has ended. The studio then stops recording, and stops streaming to Twitch. */
+  /**
+   * Called when a broadcast has ended. Stops the studio's recording. If the studio streams straight to Twitch, the
+   * studio is restarted, which ends that stream.
+   */
   readonly endBroadcast: () => void;
   /**
    * Notes whether the streamer has turned the studio off. If so, the studio stays off until the streamer turns it on
@@ -255,8 +258,8 @@ export function createKeeper(world: KeeperWorld): Keeper {
         // have been started for that later press.
         if (goLive.overtaken.aborted) return;
         await obs.endForGood('other-source');
-        // The streamer goes live without the studio. The broadcast must begin at once, because the app might otherwise
-        // start the studio by itself.
+        // Tells the media process at once that the streamer goes live. While the streamer isn't live, the app may start
+        // the studio by itself.
         if (!goLive.overtaken.aborted) streaming.setBroadcastIntent(true);
       }),
     ownerChanged() {

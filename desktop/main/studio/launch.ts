@@ -61,7 +61,10 @@ export class Launch {
     return this.#goLive?.overtaken.aborted === true;
   }
 
-  /** Notes a Go Live that is pressed while the studio starts. The streamer is told that the studio is coming. */
+  /**
+   * Called when the streamer presses Go Live while the studio is still starting. The broadcast begins once the studio
+   * runs.
+   */
   join(goLive: GoLive): void {
     this.#goLive = goLive;
     this.#isPromised = true;

@@ -55,7 +55,10 @@ export async function runProgram(megabits: string, root: string): Promise<void> 
   await server.listen();
 
   const files = new WatchedFiles();
-  /** How far the broadcast's clock is ahead of the real clock, in ms. */
+  /**
+   * How far the benchmark's clock is ahead of the real time, in milliseconds. The benchmark puts its clock forward with
+   * each frame, so that a long delay fills up quickly.
+   */
   let aheadMs = 0;
   const now = () => performance.now() + aheadMs;
   let feed: Tap = () => {};

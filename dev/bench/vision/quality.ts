@@ -43,7 +43,10 @@ const LATEST_SEC = 1.5;
 
 interface Played {
   readonly ground: Ground;
-  /** How long the app took each time it recognised the word "VICTORY" in the video, in seconds. */
+  /**
+   * How many seconds passed from the moment at which the word "VICTORY" appeared in the video until the app recognised
+   * the word. The list has one number for each time that the app recognised it.
+   */
   readonly delays: readonly number[];
   /** When the app reported a banner that wasn't in the picture, in seconds from the start of the video. */
   readonly wrong: readonly number[];

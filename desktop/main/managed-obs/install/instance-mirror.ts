@@ -1,6 +1,6 @@
 /**
- * Copies OBS for the app's second hidden OBS, which composes a picture in portrait format. Two OBS processes can't
- * share one profile.
+ * Copies the folder of the studio's OBS, including the settings. The app runs the copy as a second hidden OBS, which
+ * composes a picture in portrait format.
  */
 import { cpSync, existsSync, mkdirSync, readdirSync, renameSync } from 'node:fs';
 import { cp } from 'node:fs/promises';

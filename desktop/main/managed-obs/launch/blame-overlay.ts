@@ -13,8 +13,8 @@ interface Hanging extends Pick<ToldScenes, 'list' | 'activeId'> {
 }
 
 /**
- * Notes the source that has most likely made OBS hang. A source that OBS has already shown without hanging is suspected
- * last.
+ * Finds the source that has most likely made OBS hang, and notes it in `hangs`. The app suspects new sources before the
+ * sources with which OBS has already started well.
  */
 export function blameAnOverlay({ list, activeId, baseUrl, hangs, isLoading = false }: Hanging): void {
   const active = list.find(({ id }) => id === activeId);

@@ -236,8 +236,8 @@ async function showScene(launch: BringUp, sceneName: string, mayBeMissing: boole
 }
 
 /**
- * Returns whether a source has probably made OBS hang or die. Always false in the first attempt to start OBS, because
- * an OBS that has only just started may also hang by itself.
+ * Returns whether a source has probably made OBS hang or die. Always false in the first of two attempts to start OBS,
+ * because a busy PC can also make that attempt fail.
  */
 const isHang = (error: unknown, { isCalledOff, budget }: BringUp) =>
   !budget.isColdFast && !isCalledOff() && !(error instanceof ObsRefusal);

@@ -124,8 +124,8 @@ export class LastShow {
   }
 
   /**
-   * Notes that OBS has died, and that `scene` was probably the cause. Without `scene`, the app suspects the scene that
-   * OBS was showing.
+   * Notes that OBS has died, and that `scene` was probably the cause. Without `scene`, the app blames the scene that
+   * OBS was showing, or no scene if OBS was just changing to another scene.
    */
   blame(scene = this.#isNextUnknown ? undefined : this.#program): void {
     this.#deadly.blame(scene);
@@ -153,9 +153,8 @@ export class LastShow {
   }
 
   /**
-   * Called before the app writes into OBS's scene file that OBS starts with another scene. `saved` is the scene that
-   * the file has named until now. If the new scene may make OBS crash, the app remembers `saved` for its own next
-   * start.
+   * Stores the scene `saved` for the app's next run, if OBS now starts with a scene that may make OBS crash. `saved` is
+   * the scene with which OBS would have started by itself.
    */
   replaceSaved(saved: string | undefined): void {
     if (saved !== this.#program && this.#deadly.isSuspect(this.#program)) this.memory.program ??= saved;

@@ -36,8 +36,8 @@ export class PutAway {
   readonly #hidden = new Set<string>();
 
   /**
-   * What the streamer has changed in the preview of OBS's studio mode, or undefined while studio mode is off. The app
-   * keeps these changes after a crash of OBS, because the restarted OBS must not show them to viewers.
+   * What the streamer has changed in the preview of OBS's studio mode, or undefined while studio mode is off. If OBS
+   * crashes, the app hides the sources that were visible only in the preview, so that viewers don't see them.
    */
   #preview: Preview | undefined;
   readonly places = new SeenPlaces();
@@ -76,7 +76,8 @@ export class PutAway {
     const inputName = filledText(eventData.inputName) ?? '';
     const item = itemKey(eventData.sceneName, eventData.sceneItemId);
     const isShown = eventType === 'SceneItemCreated' || eventData.sceneItemEnabled === true;
-    // If OBS dies, an item that the streamer removed comes back hidden, so that the streamer loses nothing by mistake.
+    // A removed item counts as hidden. If OBS dies before it saves the removal, the item is back after the restart, and
+    // the app hides it.
     const isHidden = eventType === 'SceneItemRemoved' || eventData.sceneItemEnabled === false;
     if (isShown) this.#hidden.delete(item);
     if (isHidden) this.#hidden.add(item);

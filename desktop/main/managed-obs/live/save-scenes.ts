@@ -120,7 +120,8 @@ async function isSaved(
       // Each version of a file is read only once, because on Windows OBS can't replace a file while the app reads it.
       if (time === seen.get(path)) continue;
       const text = await readFile(path, 'utf8').catch(() => undefined);
-      if (text === undefined) continue; // A scene file can't be read while OBS replaces it.
+      // OBS is replacing the file. The app tries to read the file again a moment later.
+      if (text === undefined) continue;
       if (text.includes(PROBE_SCENE) === isThere) return true;
       seen.set(path, time);
     }

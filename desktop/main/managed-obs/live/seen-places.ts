@@ -75,8 +75,8 @@ export class SeenPlaces {
   }
 
   /**
-   * After a restart of OBS, moves the items in OBS's preview to where the streamer had moved them before the restart.
-   * Never fails.
+   * Restores the preview of OBS's studio mode after a restart of OBS: moves the items to where the streamer had moved
+   * them in the preview before the restart. Never fails.
    */
   async prepareAgain(obs: Obs): Promise<void> {
     const prepared = this.#prepared;

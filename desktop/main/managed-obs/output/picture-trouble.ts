@@ -1,10 +1,10 @@
 /**
- * Decides after each look at OBS whether something is wrong with its picture, and whether the app has to restart OBS's
- * stream or OBS itself.
+ * Decides after each look at the app's hidden OBS whether something is wrong with its picture, and whether the app has
+ * to restart OBS's stream or OBS itself.
  */
 
 export interface Look {
-  /** Whether OBS says that it streams. Undefined if OBS doesn't answer. */
+  /** Whether the app's hidden OBS says that it is streaming. Undefined if this OBS doesn't answer. */
   readonly isStreaming: boolean | undefined;
   /**
    * Whether OBS has drawn frames since the app last looked. Also true if OBS doesn't tell how many frames it has drawn.
@@ -42,7 +42,7 @@ export interface Judgement {
  * because seconds would also pass while the PC sleeps.
  */
 const LOOKS_UNTIL_SURE: Readonly<Record<Kind, number>> = {
-  // While a game loads, OBS may draw nothing for up to a minute.
+  // While a game loads, OBS may draw nothing for up to a minute. The app looks at OBS 12 times a minute.
   'draws nothing': 12,
   'gives no answer': 5,
   'has lost its connection': 1,

@@ -23,7 +23,7 @@ export function createPipelineGuard({ obs, streamTarget, videoTarget, onReverted
   let isLooking = false;
   /** Whether the app has interrupted the stream to put settings back. False again once OBS has the wanted settings. */
   let hasInterrupted = false;
-  /** Whether `onReverted` was called for the present changes. False again once OBS has the wanted settings. */
+  /** Whether `onReverted` has been called since OBS last had all the wanted settings. */
   let isTold = false;
 
   const look = async () => {

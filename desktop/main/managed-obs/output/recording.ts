@@ -44,7 +44,7 @@ export async function stopRecording(obs: Obs): Promise<void> {
     await call(obs, 'StopRecord');
     await becomes(obs, false, STOP_LIMIT_MS);
   } catch {
-    // Either no recording runs, or OBS has ended.
+    // Ignores the error, because OBS isn't recording or has ended. In both cases there is no recording to stop.
   }
 }
 

@@ -50,8 +50,8 @@ async function streams(obs: Obs): Promise<void> {
 }
 
 /**
- * Asks OBS to stop its stream, so that the app doesn't take the end of the stream for a lost connection. Waits a few
- * seconds for the end. Never throws, even if OBS goes on streaming.
+ * Orders OBS to stop its stream, and waits a few seconds for the end. If the stream ended without this order, the app
+ * would think that OBS had lost its connection. Never throws, even if OBS goes on streaming.
  */
 export async function stopStream(obs: Obs, { looks, everyMs } = STOP_LIMIT): Promise<void> {
   try {

@@ -104,8 +104,8 @@ export function clearSeedMarker(baseDir: string): void {
 }
 
 /**
- * Finds out whether the streamer's own OBS and the studio's OBS have scenes to show. An empty scene collection doesn't
- * count, because every OBS makes one at its first start.
+ * Finds out two things: whether the streamer's own OBS has scenes that the studio should show, and whether the studio's
+ * OBS already has scenes. Empty scene collections don't count, because every OBS makes one at its first start.
  */
 export function ownScenes(baseDir: string) {
   const hasScenes = (dir: string, except?: string) =>

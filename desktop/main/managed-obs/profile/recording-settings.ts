@@ -37,9 +37,9 @@ export interface RecordingSettings {
 const KEY_FRAME_SECONDS = 2;
 
 /**
- * Returns the settings for OBS's recording output, or undefined if the streamer has chosen nothing about sound. If the
- * streamer has assigned inputs to audio tracks, the output sends these tracks to the address `multicastUrl`. Without
- * `multicastUrl`, it records them to the disk.
+ * Returns the settings for OBS's recording output, or undefined if the streamer has made no choice about sound. The
+ * output records to the disk, with one exception: if `multicastUrl` is given and the streamer has assigned inputs to
+ * audio tracks, the output sends these tracks to `multicastUrl`.
  */
 export function recordingSettings(
   { audioSplit, audioMatrix }: SoundWish,

@@ -6,7 +6,10 @@ import { CANVAS_UUID_FALLBACK } from './vertical-canvas.ts';
 /** The address to which OBS sends the stream key when it starts to stream. */
 const CONFIGURATION_URL = 'https://ingest.twitch.tv/api/v3/GetClientConfiguration';
 
-/** Sets up all OBS profiles for Twitch and returns their number. Never logs the stream key. */
+/**
+ * Makes all profiles of the studio's OBS stream straight to Twitch, and returns the number of profiles. Never logs the
+ * stream key.
+ */
 export async function writeTwitchEbProfile(
   baseDir: string,
   streamKey: string,

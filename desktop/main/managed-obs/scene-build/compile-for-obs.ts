@@ -51,7 +51,8 @@ export function compileForObs(
     .filter(isRecord)
     .map((source): CompiledSource => {
       const inputName = names.get(source.id) ?? '';
-      // Every scene in OBS gets the camera, even scenes in which it is hidden.
+      // Hidden sources are usually not built in OBS. The camera and the inputs for which `isKept` returns true are
+      // built nevertheless, and then hidden in OBS.
       const isHidden = source.visible === false && (inputName === STUDIO_CAMERA || isKept(inputName));
       if (isHidden) hidden.add(inputName);
       return { ...source, inputName, visible: isHidden || source.visible };

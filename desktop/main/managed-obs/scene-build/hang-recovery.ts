@@ -1,6 +1,7 @@
 /**
- * Remembers which sources have made OBS hang, so that the next start leaves them out. After a good start, the app tries
- * each source again, because OBS may have hung for another reason. A second hang is final.
+ * Remembers which sources have made OBS hang, so that the next start of OBS leaves them out. After OBS has started well
+ * without a source, a later start includes the source once more. If OBS then hangs again, the source stays out for
+ * good.
  */
 import type { SceneId } from '#protocol/bridge-records.ts';
 import { filledText, isRecord, listOf, recordOf } from '#shared/outside-data.ts';
@@ -131,8 +132,8 @@ export class HangRecovery {
       this.#entries = [...this.#entries, { sceneId: id, sourceId, kind: filledText(kind) ?? '', action, ...isFinal }];
       seeded += 1;
     }
-    // The app stores its list of sources only after OBS has started successfully. So if there is a stored list, an
-    // earlier start of OBS has succeeded.
+    // The app stores the sources that made OBS hang only after OBS has started well without them. Because of that good
+    // start, the next start of OBS may include these sources once more.
     this.startWentWell();
     if (seeded === 0) return;
     console.log(
