@@ -21,7 +21,10 @@ export class SeenPlaces {
    * The ids of the items that the streamer has moved in the preview. Viewers still see these items at their old places.
    */
   readonly #moved = new Set<unknown>();
-  /** The requests that put the items of a restarted OBS back to where the streamer has moved them. */
+  /**
+   * The requests that move the items in the preview of a restarted OBS to where the streamer had moved them before the
+   * restart.
+   */
   #prepared: readonly ObsData[] = [];
 
   /**
