@@ -56,6 +56,13 @@ test('a destination with a canvas of its own gets no squeezed copy of the main c
   expect(started).toEqual([]);
 });
 
+test('a destination gets the program itself if the program already has the wanted size', () => {
+  const { renditions, started } = create();
+  const large = destination(2, { resolution: '1920x1080' });
+  expect(renditions.serve([small(1), large], MASTER, { width: 1280, height: 720 }).size).toBe(0);
+  expect(started).toEqual([]);
+});
+
 test('an encode that keeps failing is reported once and retried more slowly, until it has run for a while', () => {
   const { renditions, started, startedAt, setLastError, emitStatus } = create();
   renditions.serve([small(1)], MASTER, null);
