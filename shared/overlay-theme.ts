@@ -29,7 +29,7 @@ export interface OverlayPresentation {
   readonly animationIn: (typeof ANIMATIONS)[number];
   readonly animationOut: (typeof ANIMATIONS)[number];
   readonly soundUrl: string | null;
-  /** How long the overlay is visible, in milliseconds. 0 means that it stays visible as long as it is needed. */
+  /** How long the overlay is visible, in milliseconds. 0 means that there is no time limit. */
   readonly durationMs: number;
   readonly layout: (typeof LAYOUTS)[number];
 }

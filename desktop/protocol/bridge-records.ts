@@ -39,7 +39,7 @@ export interface CloudStudioInputBusyEvent {
 
 export interface StopReason {
   readonly reason: string;
-  /** The time at which the broadcast or the studio ended, in milliseconds since 1970. */
+  /** The time of the stop that `reason` explains, in milliseconds since 1970. */
   readonly ts: number;
 }
 
@@ -223,8 +223,8 @@ export interface Screenshot {
 }
 
 /**
- * Tells pages about a change in the studio's scenes. If the same thing changes many times in a row, pages hear only of
- * the last change.
+ * Tells the web app in the main window about a change in the studio's scenes. While the streamer drags a source, the
+ * web app hears only of the end of the drag.
  */
 export type NormalizedObsEvent =
   | (SceneEvent & { readonly kind: 'program-scene-changed' | 'scene-created' | 'scene-removed' })
@@ -317,7 +317,7 @@ export interface CollectionImport {
      */
     itemIdxs?: readonly number[];
   }[];
-  /** Whether the first imported scene is shown after the import. */
+  /** Whether the studio shows the first imported scene after the import. */
   readonly activate?: boolean;
 }
 

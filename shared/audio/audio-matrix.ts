@@ -68,7 +68,7 @@ export interface ObsTrackRouting {
 
 /**
  * Reads from the service's answer which sounds the streamer wants in each destination and in the recording. Returns
- * null if the answer contains no sounds.
+ * null if the answer's list of sounds is missing or empty.
  */
 export function parseAudioMatrix(answer: unknown): AudioMatrixConfig | null {
   const matrix = recordOf(answer);
@@ -99,7 +99,10 @@ function readCells(cells: unknown): AudioMatrixCell[] {
     });
 }
 
-/** A set of sounds that are mixed together. Each bit stands for a sound. */
+/**
+ * A set of sources of sound, such as the microphone and the music, that are mixed together. Each bit stands for a
+ * source.
+ */
 type Mix = bigint;
 
 interface TrackLayout {

@@ -1,6 +1,6 @@
 /**
- * Decides when viewers see the streamer's "be right back" scene, and when they see the live scene again. Meant for a
- * studio that still sends a picture although its live source has been gone for some seconds.
+ * Decides whether the studio shows the streamer's live scene or their "be right back" scene. The "be right back" scene
+ * appears when the source in the live scene, such as the phone, has been gone for some seconds.
  */
 
 export type BrbTarget = 'live' | 'brb';

@@ -205,9 +205,6 @@ export class IrlSession {
     return Array.from(this.switcher.incompatibleSources, ([slot, { width, height }]) => ({ slot, width, height }));
   }
 
-  /**
-   * Receives a picture from a source, and notes that the source is live. `feedContentVideo` only receives the picture.
-   */
   onVideo(slot: string, payload: Uint8Array, timestamp: number, isKeyframe: boolean): void {
     this.recordHealthVideo(slot, payload.length, isKeyframe);
     this.feedContentVideo(slot, payload, timestamp);
@@ -289,7 +286,10 @@ export class IrlSession {
     return this.delay?.isActive() ?? false;
   }
 
-  /** Ends the program for good. Even the callbacks of this class may call this function. */
+  /**
+   * Ends this session for good: viewers get nothing more from it. The callbacks in `IrlSessionOptions` may call this
+   * function too.
+   */
   stop(): void {
     for (const timer of [this.#decisions, this.#cardPump, this.#delayPump]) timer.close();
     this.delay?.stop();

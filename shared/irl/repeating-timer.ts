@@ -7,8 +7,8 @@ const byInterval: Repeat = (ms, run) => {
 };
 
 /**
- * A timer that can be started and stopped again and again, and never runs twice at the same time. Once closed, it can't
- * be started any more.
+ * A timer that can be started and stopped many times. `start` does nothing if the timer is already running, or if it
+ * has been closed.
  */
 export class RepeatingTimer {
   readonly #start: () => () => void;

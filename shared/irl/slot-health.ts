@@ -6,7 +6,9 @@ import type { HealthSample } from './health.ts';
 import { forgiveSample, forgiveTimestamp } from './stall-forgiveness.ts';
 
 const WINDOW_MS = 2000;
-/** How long a bitrate must have been measured, in milliseconds, to count as the highest bitrate of a source. */
+/**
+ * A bitrate can count as the highest bitrate of a source only if it was measured over at least this many milliseconds.
+ */
 const FULL_WINDOW_MS = 1500;
 const ASSUMED_KEYFRAME_INTERVAL_MS = 2000;
 

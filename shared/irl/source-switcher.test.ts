@@ -169,8 +169,8 @@ describe('a source on air', () => {
     }
     expect(aired()).toBe('');
     expect([...switcher.incompatibleSources.keys()]).toEqual(['A']);
-    // The switcher reports only once that it refuses source A because of its size. Repeated reports would keep the
-    // program from ever changing to another source.
+    // The switcher must report only once that it refuses source A because of its size. After each report, the app waits
+    // for a moment before it shows viewers source B, so repeated reports would delay source B again and again.
     expect(rejected).toBe(1);
     switcher.feedVideo('A', tag('video', 2000, HD));
     switcher.feedVideo('A', keyframe(2000));

@@ -66,8 +66,8 @@ export class SourceSwitcher {
   readonly #card: CardLoop;
   readonly #sources = new Map<string, Source>();
   /**
-   * Whether the source on air has reset its clock or changed its size. Viewers then get nothing from it until its next
-   * suitable key frame, or until the program changes to another source.
+   * Whether viewers get nothing from the source on air, because the source has reset its clock or changed its size. The
+   * source goes on with its next key frame, if the program accepts the size of its picture.
    */
   #isInterrupted = false;
   #fbTags: readonly FlvTag[];
@@ -151,8 +151,8 @@ export class SourceSwitcher {
   }
 
   /**
-   * Replaces the card. If the old card had the wrong size for the program, viewers who should see a card see none. They
-   * get the new card at once.
+   * Replaces the Connection Lost card. If the old card should be on air but can't be shown because of its size, viewers
+   * see the new card at once.
    */
   setFallbackTags(tags: readonly FlvTag[]): void {
     const isMissed = this.active === FALLBACK && !this.#cardFits();

@@ -1,8 +1,8 @@
-/** Tells whether the streamer's sources are merged on this PC or by the relay, and where the program is delayed. */
+/** Tells whether this PC or the relay switches between the streamer's sources, and where the program is delayed. */
 
 /**
- * Tells where the sources are merged: "studio" means on this PC with the studio, "2b" on this PC without the studio,
- * and null by the relay.
+ * Tells who switches between the sources: "studio" means this PC while the studio runs, "2b" means this PC without the
+ * studio, and null means the relay.
  */
 export type SwitcherMode = 'studio' | '2b' | null;
 

@@ -12,7 +12,7 @@ export interface ParsedObsCollection {
 
 export interface ParsedObsScene {
   readonly name: string;
-  /** Whether OBS shows this scene now. */
+  /** Whether OBS showed this scene when it last saved its file with the scenes. */
   readonly isActive: boolean;
   /** The sources in the scene. The first source is behind all others. */
   readonly items: readonly ParsedObsItem[];
@@ -174,8 +174,8 @@ function pointOf(value: unknown): Point {
 }
 
 /**
- * Returns the size at which OBS shows a source: the size of its box, or its original size multiplied by `scale`.
- * `scale` is negative if the source is mirrored.
+ * Returns the size at which OBS shows a source: the size of its box, or its original size multiplied by `scale`. The
+ * result is positive even for a mirrored source, whose `scale` is negative.
  */
 export function itemSize({ boundsType, bounds, scale }: ParsedObsItem, native: Size = { w: 0, h: 0 }): Size {
   return boundsType > 0

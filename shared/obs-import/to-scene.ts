@@ -11,7 +11,7 @@ import {
 import { itemBox, itemSize, type ParsedObsItem } from './parse-collection.ts';
 
 export interface ObsSelection {
-  /** The chosen sources of OBS. The first source is behind all others. */
+  /** The sources of OBS from which the scene is made. The first source is behind all others. */
   readonly selectedItems: readonly ParsedObsItem[];
   /** The size of the OBS canvas for which the sources were arranged. */
   readonly baseCanvas: Size;

@@ -4,8 +4,8 @@ import { filledText, finiteNumber, idText, isRecord, recordOf } from '../outside
 export interface CloudRelayConfig {
   readonly enabled: boolean;
   /**
-   * The relay that the service prefers. If `pod` is true, this is the machine that takes the program for the cloud
-   * studio.
+   * The host name of the relay to which the service wants this PC to send the program. If `pod` is true, it is the host
+   * name of the cloud studio.
    */
   readonly hostname?: string;
   readonly region?: string;
@@ -15,8 +15,8 @@ export interface CloudRelayConfig {
   readonly irl?: {
     readonly enabled?: boolean;
     /**
-     * The secret key for a relay that merges several sources itself. If this key is set, this PC sends with it, as the
-     * relay's second source.
+     * The secret key for a relay that itself switches between several sources. With this key, this PC sends to the
+     * relay as its second source.
      */
     readonly fallbackKey?: string;
   };

@@ -243,7 +243,9 @@ export class DelayForward implements DelayHost {
     this.#pipe.setCardTags(this.#card);
   }
 
-  /** Sets the card that viewers see. An empty list brings back the card that comes with the app. */
+  /**
+   * Sets the card that viewers see while a delay fills up. An empty list brings back the card that comes with the app.
+   */
   setDelayCardTags(tags: readonly FlvTag[]): DelayReply {
     this.#ownCard = tags;
     return this.#pipe.setCardTags(this.#card);

@@ -23,7 +23,10 @@ export interface DelayHost {
   drainDelay(): DelayReply;
   cutDelay(): DelayReply;
   delayActive(): boolean;
-  /** Withholds the program from viewers while `isHeldBack` is true. Afterwards the program goes on from a key frame. */
+  /**
+   * Drops the program while `isHeldBack` is true. Viewers never see the dropped part, and get the program again from
+   * its next key frame on.
+   */
   holdBack(isHeldBack: boolean): void;
   /** Resolves when the card exists in the size of the program, or could not be made. */
   cardFits(): Promise<void>;

@@ -57,14 +57,19 @@ function createScenario(seed: number) {
     return read();
   };
 
+  /** What the streamer has asked for. After a Stop, every value is false. */
+  const asked = {
+    goLive: false,
+    /**
+     * Whether a Go Live allows the current program to be on air. This value stays true until the program ends, even if
+     * the streamer cancels Go Live.
+     */
+    goLiveOnAir: false,
+    streamerObs: false,
+  };
   /**
-   * What the streamer has asked for since the last Stop. If the streamer cancels Go Live, `goLive` becomes false at
-   * once, but `goLiveOnAir` stays true until the current program ends.
-   */
-  const asked = { goLive: false, goLiveOnAir: false, streamerObs: false };
-  /**
-   * Whether the streamer's OBS has begun to stream since the last Stop. If so, OBS stays on air when the streamer
-   * cancels Go Live.
+   * Whether the streamer has started a stream in OBS since the last Stop. This stream belongs on air even without a Go
+   * Live.
    */
   let hasObsBegun = false;
   const stopped = () => {

@@ -55,8 +55,8 @@ export class Broadcast {
   readonly #limit = new GoLiveLimit({
     graceSec: () => this.world.graceSec(),
     isWaiting: () => this.permit.isGoLiveOrdered && !this.fanOut.isSending,
-    // Tells whether the app goes on waiting for a picture after Go Live. If this PC merges the sources without the
-    // studio ("2b"), the app waits only while a source is connected.
+    // Tells whether the app goes on waiting for a picture after Go Live. The app gives up only if no source is
+    // connected, no studio runs and no relay is used (mode "2b").
     isPictureDue: () => this.#isAnySource || this.world.mode() !== '2b',
     onOver: () => this.#endGoLive(),
   });
@@ -330,14 +330,16 @@ export class Broadcast {
   /** Whether Go Live is meant for the streamer's OBS and not for the studio. The app then doesn't start the studio. */
   get isGoLiveForObs(): boolean {
     const { permit, world } = this;
-    if (permit.isObsHeld) return true; // The app has told the streamer that OBS goes on air only after Go Live.
+    // The app has asked the streamer to press Go Live to put their OBS on air again. Go Live is therefore meant for
+    // this OBS.
+    if (permit.isObsHeld) return true;
     const isStopWaiting = world.parts.delay.isDraining && permit.isObsSending && this.#isObsShown;
     return world.mode() !== 'studio' && (permit.isGoLiveForObs || isStopWaiting);
   }
 
   /**
-   * Whether the program shows the streamer's OBS. If no studio runs, the answer is yes unless the program last showed
-   * the phone.
+   * Whether the last source that the program showed is the streamer's OBS. If the program has shown no source yet, this
+   * value is true unless the studio runs.
    */
   get #isObsShown(): boolean {
     const source = this.#program && this.#lastSource;
@@ -345,8 +347,8 @@ export class Broadcast {
   }
 
   /**
-   * Called when viewers see `source`. Makes sure that a Go Live for the streamer's OBS doesn't also put a phone on air
-   * later.
+   * Called when `source` is on air. If the streamer has pressed Go Live only for their OBS, a phone that connects later
+   * needs a Go Live of its own.
    */
   #noteOnAir(source: string | null): void {
     const isPhoneThere = [...this.#publishes.values()].some(
@@ -370,8 +372,8 @@ export class Broadcast {
   }
 
   /**
-   * Tells whether this source may go on air. After a crash during a broadcast of the streamer's OBS, the phone may
-   * continue this broadcast without a Go Live.
+   * Tells whether this source may go on air. If the app's media process crashed while the streamer's OBS was on air,
+   * the phone may continue that broadcast without a Go Live.
    */
   #mayBegin(source: string | null): boolean {
     const isPhone = source === 'A' && this.world.mode() === '2b';
@@ -398,21 +400,28 @@ export class Broadcast {
     }
   }
 
-  /** Takes the program off air, but keeps it ready for the next Go Live. */
+  /**
+   * Takes the program off air, because it shows a source that the streamer doesn't want on air. The program goes on
+   * inside the app, ready for the next Go Live.
+   */
   #endUnasked(): void {
     this.#endFanOut('publisher_done');
     this.permit.broadcastEnded();
     this.world.emitStatus({ reason: 'studio-armed' });
   }
 
-  /** Called when the studio has started. From now on, source A is the studio's picture and no longer the phone's. */
+  /**
+   * Called when the app begins to start the studio. From now on, source A is the studio's picture and no longer the
+   * phone's.
+   */
   studioBegan(): void {
     // Stops the switcher if nothing is on air. The switcher then starts again with the size of the studio's picture,
     // and not with the size of an earlier source.
     if (!this.fanOut.isSending) this.world.parts.switcher.stop();
     this.#resumeSwitching();
     const source = this.shownSource;
-    // Viewers may still see the last picture of an OBS that has just gone. Its broadcast waits for OBS to come back.
+    // If the streamer's OBS has just lost its connection, the broadcast waits for this OBS to come back. A call of
+    // `sourceCommitted` would end the broadcast.
     const isObsLost = source === 'B' && !this.permit.covers('B');
     if (source && !isObsLost && this.fanOut.isSending) this.sourceCommitted(source);
   }
@@ -465,10 +474,7 @@ export class Broadcast {
     this.orderGoLive(false);
   }
 
-  /**
-   * Handles the order "End for everyone". If the studio runs, the switcher calls `endStudioBroadcast`, which ends the
-   * broadcast. Otherwise, this function ends the broadcast.
-   */
+  /** Ends the broadcast when the streamer has pressed "End for everyone". */
   forceEnd(): void {
     const { parts, mode } = this.world;
     const { streamerObs, isObsSending, isGoLiveOrdered } = this.permit;
@@ -476,6 +482,7 @@ export class Broadcast {
     // broadcast that OBS is about to continue.
     const isObsAwaited = !isObsSending && (streamerObs === 'publishing' || isGoLiveOrdered);
     const isObsDue = mode() !== null && !this.#program && isObsAwaited;
+    // If the studio runs, `switcher.forceEnd` ends the whole broadcast. Otherwise, it only stops the switcher.
     const isUntold = parts.switcher.active ? mode() !== 'studio' : isObsDue;
     parts.switcher.forceEnd();
     if (isUntold) this.stopFanOutOnly();

@@ -9,7 +9,7 @@ import { classifyVideo } from '#shared/irl/flv.ts';
 const TAKEN_WITHIN_MS = 10_000;
 
 export interface ObsCodecWorld {
-  /** Tells whether any destination accepts the picture of the streamer's OBS. */
+  /** Tells whether at least one destination is receiving the picture of the streamer's OBS at the moment. */
   readonly isTaken: () => boolean;
   readonly onChange: () => void;
 }

@@ -37,7 +37,8 @@ test('each new setting of the relay is reported, but not before the ingest is op
 test('a sleep of the PC that is longer than the reconnect grace ends the broadcast, and the streamer reads why', async () => {
   const { streaming, told } = await startEngine();
   streaming.broadcast.publishBegan('obs', '/live/rerududi');
-  // The media process has only just started, so the main process tells it how long the PC has slept.
+  // The PC fell asleep before the media process started. Only the main process therefore knows how long the PC has
+  // slept.
   streaming.forgiveStall(299_000);
   expect(streaming.broadcast.permit.streamerObs).toBe('publishing');
   streaming.forgiveStall(301_000);

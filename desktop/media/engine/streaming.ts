@@ -315,8 +315,8 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
   }
 
   /**
-   * The address on this PC at which the program can be played, even if nothing is on air. Null if the app has no
-   * picture that it could send.
+   * The address on this PC at which the program can be played, even before Go Live. Null if there is no program, for
+   * example because no source has connected yet.
    */
   get programUrl(): string | null {
     const { rtmpListenHost: host, rtmpListenPort: port } = this.world.config;

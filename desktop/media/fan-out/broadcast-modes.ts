@@ -1,4 +1,7 @@
-/** Records whether a broadcast went out through the relay or directly from this PC, and for how long. */
+/**
+ * Measures how long a broadcast goes out through the relay. Also counts how often the relay failed, and how often the
+ * broadcast returned to the relay.
+ */
 import type { CloudRelay } from '../engine/parts.ts';
 
 type Mode = 'cloud-primary' | 'cloud-failover' | 'local-fallback' | 'local-only' | 'recovering';

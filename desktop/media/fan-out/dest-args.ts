@@ -61,9 +61,9 @@ export function buildPodRtspUplinkArgs(uplink: {
 }
 
 /**
- * Returns the address from which a destination gets its picture: a copy of the program in another size, an additional
- * picture such as portrait, or else the program itself. The copy is preferred, because the platform may refuse the
- * program's size.
+ * Returns the address from which a destination gets its picture. A destination that has its own copy of the program,
+ * for example in a smaller size, gets this copy. Every other destination gets the additional picture that it wants,
+ * such as portrait, or else the program itself.
  */
 export function chooseFanoutSource(choice: {
   singleTrackUrl: string;

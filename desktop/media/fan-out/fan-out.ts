@@ -262,7 +262,7 @@ export class FanOut {
         renditions: parts.renditions,
       });
     } catch (error) {
-      // The main process didn't answer, but it may be back in a moment.
+      // The main process hasn't answered. `canRetry` makes the app ask again later.
       const message = errorText(error);
       return isPermitted() ? { outcome: 'failed', message, canRetry: true, skipped: [] } : { outcome: 'withdrawn' };
     }

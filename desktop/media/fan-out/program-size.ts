@@ -1,4 +1,4 @@
-/** Finds out the size of a program's picture from the program's own data. */
+/** Reads the width and height of the program's picture from the header of the program's video. */
 import { sleep } from '#platform/os/sleep.ts';
 import type { PublishSession } from '#platform/rtmp/index.ts';
 import { pictureSizeIn } from '#shared/irl/flv.ts';

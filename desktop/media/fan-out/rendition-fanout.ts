@@ -9,8 +9,8 @@ import { splitRtmpUrl } from './dest-args.ts';
 import type { TranscodeOutput } from './transcode-args.ts';
 
 /**
- * A copy of the program to encode. Its address contains the address of the program, so that each program has its own
- * copies.
+ * An order to encode a copy of the program in another size. The copy's address contains the program's address, so that
+ * the copies of two programs never have the same address.
  */
 export interface RenditionTranscode extends TranscodeOutput {
   readonly key: string;

@@ -1,4 +1,7 @@
-/** Keeps a picture that is too large for a platform away from that platform. */
+/**
+ * Leaves out destinations whose platform can't take a picture as large as the program's, unless they get a smaller
+ * copy.
+ */
 import type { SkippedDestination } from '#protocol/streaming-snapshot.ts';
 import { shortEdge, type Size } from '#shared/streaming/canvas.ts';
 import type { DestinationRecord, ResolvedDestination } from '#shared/streaming/destination.ts';

@@ -12,7 +12,10 @@ import { flvUrlForSource, previewFlvUrlForSource } from './preview-flv.ts';
 
 export interface PreviewsWorld {
   readonly config: Pick<ListenerConfig, 'rtmpListenHost' | 'rtmpListenPort' | 'flvPort'>;
-  /** Returns the local address of the program, whether the program is on air or not. */
+  /**
+   * Returns the address on this PC at which the program can be played, even before Go Live. Returns null if there is no
+   * program.
+   */
   readonly programUrl: () => string | null;
   /** Whether `RERUDUDI_LOWRES_PREVIEW` is set. The previews then play a smaller copy of the program. */
   readonly hasLightCopy: boolean;

@@ -267,8 +267,8 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
   }
 
   #giveUp(): void {
-    // While a delay fills up, viewers see only the card. Before the broadcast ends, viewers get the part of the program
-    // that the delay holds.
+    // While a delay fills up, viewers see only the card. `drainDelay` shows them the part of the program that the delay
+    // already holds, before the broadcast ends.
     const { phase, activeSec } = this.delayState();
     if (phase === PHASE.BUILDING && activeSec > 0) this.drainDelay();
     if (this.#unseenMs > 0) return this.#grace.postpone(this.#unseenMs, () => this.#giveUp());
@@ -277,8 +277,8 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     // ends.
     if (isStudioRunning && this.#isPictureThere) return this.forceEnd();
     if (this.#reconnectCardEnabled) this.#log('grace expired — tearing down');
-    // If a source sends a picture in another size than the program, the broadcast goes on in the size of that source.
-    // The broadcast ends only if no source sends a picture.
+    // Ends the broadcast, unless a source sends a picture in another size than the program. The broadcast then goes on
+    // in the size of that source.
     if (this.#reconnectCardEnabled && !isStudioRunning && !this.#isPictureThere) this.options.onCardEnd();
     this.stop();
     if (isStudioRunning) this.options.onStudioEnd(this.#reconnectCardEnabled ? 'grace_expired' : 'card_disabled');

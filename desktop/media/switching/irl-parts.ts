@@ -58,8 +58,8 @@ export function createPhonePulls(
     name: 'irl-puller',
     rtmpListenPort,
     destPath: SOURCE_A,
-    // A running studio fetches the phone's picture itself. If OBS is on air without the switcher, the phone's picture
-    // would interrupt OBS. In both cases, the app doesn't fetch the picture.
+    // Returns false while the studio runs, because the studio fetches the phone's picture itself. Also returns false
+    // while the streamer's OBS is on air without the switcher, because the phone's picture would interrupt this OBS.
     mayPull: () => engine.mode() === '2b' && (engine.broadcast.programPath?.startsWith(`/${PROGRAM_APP}/`) ?? true),
     saysNoFeed: true,
     startFfmpeg,

@@ -1,6 +1,7 @@
 /**
- * Decides how the app finds out whether source A still works. At first, the app only checks whether the studio sends a
- * picture. Once the phone's own stream arrives, the app checks only the phone's stream.
+ * Decides how the app finds out whether source A still works. Until the phone's own stream arrives, the app checks
+ * whether the studio sends a picture. After that, the app checks the phone's own stream, until the phone's broadcast is
+ * over.
  */
 
 /** How long the relay may still deliver the last pictures of a phone that has left. */

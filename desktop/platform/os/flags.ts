@@ -21,7 +21,7 @@ export interface Flags {
   readonly managedObs: ManagedObsFlags;
 }
 
-/** The switches for the hidden OBS that the app runs. */
+/** Settings of the studio that developers and support can change with environment variables or arguments. */
 export interface ManagedObsFlags {
   /**
    * Whether the app writes the scenes to OBS's files before OBS starts. Otherwise the app builds the scenes in the

@@ -5,7 +5,10 @@ import { MediaMessage, encodeMetadata } from './media.ts';
 import { eventually } from './testing/eventually.ts';
 import { aacHeader, audio, avcHeader, keyFrame, laterFrame, sound, video } from './testing/messages.ts';
 
-/** Lists for each encoded buffer the messages in it, with their kind, last byte and time. */
+/**
+ * Remembers which messages each encoded buffer contains. Each text gives a message's kind, the value of its last byte,
+ * and its time, for example "video 5 @100".
+ */
 const linesOf = new WeakMap<Buffer, string[]>();
 const told: ReaderFormat = {
   encode(messages) {

@@ -118,7 +118,7 @@ export class Reader {
   constructor(
     readonly output: Writable,
     readonly format: ReaderFormat,
-    /** Called when the stream ends. */
+    /** `LiveStream` calls this function when the stream has ended for this reader. */
     readonly end: () => void,
   ) {}
 
@@ -128,8 +128,8 @@ export class Reader {
   }
 
   /**
-   * Starts to play at the first key frame in `messages`. Does nothing if `messages` has no key frame. A stream with
-   * only sound starts at once.
+   * Begins to send the stream to this reader, from the first key frame in `messages` on. Does nothing if `messages` has
+   * no key frame. A stream with only sound begins with the first message.
    */
   join(stream: LiveStream, messages: readonly MediaMessage[]): void {
     const start = stream.isSoundOnly ? 0 : messages.findIndex(({ isKeyframe }) => isKeyframe);

@@ -105,7 +105,7 @@ export class Publish implements PublishSession {
         tap.hasFailed = true;
       }
     }
-    // Sends the message to the players, unless a listener has just rejected the stream.
+    // One of the functions in `#taps` may just have rejected the stream. The players then don't get the message.
     if (this.#state === 'let in') this.stream.send(message);
   }
 

@@ -85,7 +85,10 @@ export class RtmpPushClient {
     this.#stream.flush();
   }
 
-  /** Keeps messages until the server accepts the stream. After a long wait, only the latest pictures are kept. */
+  /**
+   * Keeps pictures and sound until the server accepts the stream. If the server needs longer than `MAX_HELD_MS`, the
+   * next key frame replaces everything older.
+   */
   #hold(message: MediaMessage): void {
     const [first = message] = this.#held;
     const isStale = message.isKeyframe && message.timestamp - first.timestamp > MAX_HELD_MS;

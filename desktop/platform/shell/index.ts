@@ -7,7 +7,10 @@ import type { Shell } from './shell.ts';
 
 export type * from './shell.ts';
 
-/** Uses Electron if this process runs in Electron, else Chromium. The options are only for Chromium. */
+/**
+ * Returns what opens the app's windows: Electron if this process runs in Electron, else Chromium. The options are only
+ * for Chromium.
+ */
 export async function createShell(options: ChromiumOptions): Promise<Shell> {
   return process.versions.electron ? createElectronShell() : createChromiumShell(options);
 }

@@ -40,10 +40,7 @@ function grayLevels(gray: unknown): ArrayLike<number> {
   return levelsOf(isRecord(gray) && gray.data != null ? gray.data : gray);
 }
 
-/**
- * Returns which share of the pixels has a colour between `hueMin` and `hueMax`. Pixels with less saturation than
- * `satMin` don't count, because gray has no hue.
- */
+/** Returns which share of all pixels has a hue from `hueMin` to `hueMax` and a saturation of at least `satMin`. */
 export function hueFraction(
   rgba: unknown,
   w: unknown,

@@ -86,8 +86,9 @@ export interface Shadow {
   readonly candidate: (edge: unknown, nowMs: unknown) => ShadowAnswer;
   readonly tick: (nowMs: unknown) => readonly ShadowVerdict[];
   /**
-   * Makes the statistics count missed events from now on, even if the app has never seen an event on the game's screen.
-   * Otherwise, an app that recognises nothing would seem to miss nothing.
+   * Starts the statistics for a game at once. Otherwise, they would start only after the app has recognised an event on
+   * the game's screen, and an app that recognises nothing would seem to miss nothing. Returns false if `gameSlug` is
+   * empty.
    */
   readonly arm: (gameSlug: unknown) => boolean;
   readonly setPack: (gameSlug: unknown, packVersion: unknown) => boolean;

@@ -37,7 +37,10 @@ export interface CardItem {
 
 export interface CardRender {
   readonly items: readonly CardItem[];
-  /** The file of each image or video on the card, in the order of `items`. */
+  /**
+   * The paths of the images and videos on the card. `files[0]` belongs to `items[0]`, `files[1]` to `items[1]`, and so
+   * on.
+   */
   readonly files: readonly string[];
   /** Whether the card has the sound of its videos. Otherwise the card is silent. */
   readonly audio?: boolean;

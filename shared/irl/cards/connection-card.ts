@@ -6,8 +6,8 @@ import { encoderArgs, resolveProfile, videoChain } from './card-profile.ts';
 import type { CompositeCanvas } from '../source-switcher.ts';
 
 /**
- * How many seconds viewers see the Connection Lost card while every source is gone, unless the service sets another
- * time.
+ * How many seconds a broadcast without any source waits for a source to come back, while viewers see the Connection
+ * Lost card. Then the broadcast ends. The service can set another time.
  */
 export const DEFAULT_RECONNECT_GRACE_SEC = 300;
 

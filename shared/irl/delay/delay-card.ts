@@ -24,7 +24,7 @@ export interface DelayReply {
 }
 
 export interface AppendReply extends DelayReply {
-  /** How many clips are waiting to be played while the delay fills up. */
+  /** How many clips viewers have not seen yet. The clips play one after the other while the delay fills up. */
   readonly pending: number;
 }
 

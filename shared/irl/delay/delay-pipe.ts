@@ -90,7 +90,10 @@ export interface DelayPipeOptions {
   readonly spool: DelaySpool;
   readonly cardTags?: readonly FlvTag[];
   readonly countdownTags?: readonly FlvTag[];
-  /** Returns the current time in milliseconds. */
+  /**
+   * Returns the time of the clock that sets the pace of the delayed program, in milliseconds. The default is
+   * `Date.now`.
+   */
   readonly now?: () => number;
   /** The time between two calls of `tick`, in milliseconds. */
   readonly frameMs?: number;

@@ -75,8 +75,8 @@ export class HeldProgram {
   }
 
   /**
-   * Removes and returns the frames and the sound up to this time. `isComplete` is false if the storage has lost a part
-   * of them.
+   * Removes and returns the frames and the sound whose timestamp is `time` or earlier. `isComplete` is false if the
+   * storage has lost a part of them.
    */
   takeUpTo(time: number): { tags: FlvTag[]; isComplete: boolean } {
     this.#forgetKeyframesUpTo(time);

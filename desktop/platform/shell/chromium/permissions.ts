@@ -1,7 +1,4 @@
-/**
- * All permissions that a page can get, named as in Chromium's DevTools protocol. A page can't get the permission to
- * open other programs.
- */
+/** The permissions that the app grants to the service's pages, named as in Chromium's DevTools protocol. */
 import type { Protocol } from 'devtools-protocol';
 
 export const PERMISSIONS: Protocol.Browser.PermissionType[] = [

@@ -40,8 +40,8 @@ export const MAX_DECIMATE = 8;
  */
 export const SEARCH_SPREAD_H = 0.04;
 /**
- * The search looks for a banner up to this far from the place that the streamer has marked, as a fraction of the
- * screen's height.
+ * If the streamer has marked the place of a banner, the search looks only this far around the marked place, in every
+ * direction. The value is a fraction of the screen's height.
  */
 export const HINT_SPREAD_H = 0.02;
 

@@ -162,9 +162,8 @@ function findCoarsely(search: Search, small: Template, pairs: readonly Pair[], g
 }
 
 /**
- * The first, rough pass of the search has found a place and a size for the banner. Tries similar sizes near this place,
- * and returns the best position for each size. The most likely sizes come first, because the search may have to stop
- * early.
+ * Looks for the banner in several sizes, near the place that the first, rough pass has found (`coarse`). Returns the
+ * best position for each size. Tries the most likely sizes first, because the search may have to stop early.
  */
 function findScale(search: Search, template: Template, coarse: Find, grain: Grain, isPerAxis: boolean): Find[] {
   const step = Math.max(1, Math.ceil((grain.decimate * grain.stride) / 2));
