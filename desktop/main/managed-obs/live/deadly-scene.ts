@@ -8,7 +8,10 @@ export class DeadlyScene {
    * The scene that OBS showed when it died last, and how many times in a row OBS has died while it showed this scene.
    */
   #suspect: { readonly scene: string; readonly deaths: number } | undefined;
-  /** The scenes that OBS has shown for a while without dying. They are never blamed for a later death of OBS. */
+  /**
+   * The scenes that OBS has shown for a while without dying. If OBS then dies once while it shows such a scene, the
+   * death counts as chance.
+   */
   readonly #cleared = new Set<string>();
 
   get isSuspected(): boolean {
@@ -26,7 +29,7 @@ export class DeadlyScene {
 
   /** Notes that OBS has died while it showed the scene, or while it started with the scene. */
   blame(scene: string | undefined): void {
-    if (scene === undefined || this.#cleared.has(scene)) return;
+    if (scene === undefined || this.#cleared.delete(scene)) return;
     const deaths = this.#suspect?.scene === scene ? this.#suspect.deaths : 0;
     this.#suspect = { scene, deaths: deaths + 1 };
   }

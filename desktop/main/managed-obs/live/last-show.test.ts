@@ -137,6 +137,7 @@ test('a scene is not blamed for the death of OBS in a change to another scene', 
 
 test.each<[string, readonly ('dies' | 'stands')[], string]>([
   ['killed OBS at first, but later ran well', ['dies', 'dies', 'stands', 'dies', 'dies', 'dies', 'dies'], 'Pause'],
+  ['ran well at first, but later killed OBS at every start', ['stands', ...Array(5).fill('dies')], 'Game'],
   ['killed OBS three times, and no other scene was ever shown', ['dies', 'dies', 'dies'], 'Pause'],
   ['killed OBS four times, and no other scene was ever shown', ['dies', 'dies', 'dies', 'dies'], 'Game'],
 ])('OBS starts with the right scene when the wanted scene %s', async (_what, events, expected) => {
