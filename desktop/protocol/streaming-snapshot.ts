@@ -94,6 +94,11 @@ export interface ShadowState {
    */
   readonly isGoLiveForObs: boolean;
   readonly streamerObs: StreamerObsState;
+  /**
+   * Whether the streamer's OBS may go on air only because of the latest Go Live. If that Go Live is cancelled, an
+   * earlier Stop keeps OBS off air again.
+   */
+  readonly isObsStopSuspended: boolean;
   /** Whether the streamer's OBS sends its picture to the app now, on air or not. */
   readonly isObsSending: boolean;
   /**

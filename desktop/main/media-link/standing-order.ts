@@ -19,6 +19,11 @@ export class StandingOrder {
   #latest: 'go live' | 'withdrawal' | 'stop' | 'end for everyone' | undefined;
 
   /**
+   * Whether the streamer pressed Stop just before the latest Go Live, so that the media process may have read neither.
+   */
+  #isStopBefore = false;
+
+  /**
    * The last sleep of the PC. If the media process dies right after the sleep, the next process must know about it,
    * since a Go Live from before a long sleep no longer counts.
    */
@@ -32,6 +37,7 @@ export class StandingOrder {
     if (method === 'forceEndDesktopIrl' && this.#latest !== 'stop') this.#latest = 'end for everyone';
     if (method !== 'setBroadcastIntent') return;
     if (args[0] === true) {
+      this.#isStopBefore ||= this.#isStop;
       this.#latest = 'go live';
       if (this.#awakeMs > JUST_AWAKE_MS) this.#sleep = undefined;
     } else if (!this.#isStop) this.#latest = 'withdrawal';
@@ -47,7 +53,10 @@ export class StandingOrder {
       'end for everyone': !isGoLiveOrdered,
       stop: reason === 'user_stop' || reason === 'stopped',
     };
-    if (this.#latest && isFollowed[this.#latest]) this.#latest = undefined;
+    if (this.#latest && isFollowed[this.#latest]) {
+      this.#latest = undefined;
+      this.#isStopBefore = false;
+    }
   }
 
   get #awakeMs(): number {
@@ -79,14 +88,18 @@ export class StandingOrder {
    * Returns the calls that tell a new media process what the streamer wants. The argument is the last state of the old
    * process.
    */
-  recall({ isGoLiveOrdered, streamerObs, delayDraining, delayTargetSec }: ShadowState): Call[] {
+  recall(shadow: ShadowState): Call[] {
+    const { isGoLiveOrdered, streamerObs, isObsStopSuspended, delayDraining, delayTargetSec } = shadow;
     // While the delay plays out after a Stop, the media process still reports a Go Live.
     const order = this.#latest ?? (delayDraining ? 'stop' : isGoLiveOrdered && 'go live');
     const calls: Call[] = [];
     if (delayTargetSec > 0) calls.push(['restoreDelay', [delayTargetSec]]);
     if (streamerObs !== 'absent') calls.push(['expectStreamerObs', []]);
+    // A Stop before the Go Live is repeated too: if the Go Live is cancelled, the streamer's OBS must go off air again.
+    const isObsStopped = streamerObs === 'stopped' || isObsStopSuspended;
+    const isStopBefore = isObsStopped || (this.#isStopBefore && streamerObs !== 'absent');
+    if (order === 'stop' || this.#isStop || isStopBefore) calls.push(['stopFanOutOnly', []]);
     if (order === 'go live') calls.push(['setBroadcastIntent', [true]]);
-    else if (order === 'stop' || this.#isStop || streamerObs === 'stopped') calls.push(['stopFanOutOnly', []]);
     if (this.#sleep && this.#awakeMs < JUDGED_MS) calls.push(['forgiveStall', [this.#sleep.ms, this.#awakeMs]]);
     return calls;
   }

@@ -109,6 +109,27 @@ test.each<[string, Partial<ShadowState>, (streaming: Proxy) => void, string[]]>(
     [GO_LIVE],
   ],
   [
+    'a Go Live that waits for the studio comes after the Stop before it, which counts again if the studio fails',
+    { ...STOPPED, isGoLiveOrdered: true, streamerObs: 'publishing', isObsStopSuspended: true },
+    () => {},
+    [EXPECT_OBS, STOP, GO_LIVE],
+  ],
+  [
+    'a Go Live that the dead process never read comes after the Stop before it',
+    { ...STOPPED, streamerObs: 'stopped' },
+    (streaming) => streaming.setBroadcastIntent(true),
+    [EXPECT_OBS, STOP, GO_LIVE],
+  ],
+  [
+    'a Stop and a Go Live are both repeated for OBS if the dead process read neither',
+    { ...LIVE, streamerObs: 'publishing' },
+    (streaming) => {
+      streaming.stopFanOutOnly();
+      streaming.setBroadcastIntent(true);
+    },
+    [EXPECT_OBS, STOP, GO_LIVE],
+  ],
+  [
     'the next process is told that the PC has slept for a night',
     { ...LIVE, isGoLiveOrdered: true },
     (streaming) => streaming.forgiveStall(9 * 3_600_000),

@@ -493,6 +493,21 @@ test('a Stop right after a crash holds the OBS that comes back, but not its next
   expect([running.size, broadcast.permit.isObsHeld]).toEqual([2, false]);
 });
 
+test('a Stop before a crash holds OBS again when the studio of a Go Live after the crash could not start', async () => {
+  const { broadcast, world, running, settled } = createBroadcast('studio');
+  broadcast.permit.expectStreamerObs();
+  broadcast.stopFanOutOnly();
+  broadcast.orderGoLive(true);
+  world.activeSource = 'B';
+  broadcast.publishBegan('back', '/live/rerududi');
+  broadcast.publishBegan('mix', '/mixed/1');
+  await settled();
+  expect(running.size).toBe(2);
+  broadcast.orderGoLive(false);
+  await settled();
+  expect(running.size).toBe(0);
+});
+
 test('an OBS that comes back after more than a minute begins a new broadcast', async () => {
   const { broadcast, reasons, running, settled } = createBroadcast();
   broadcast.permit.expectStreamerObs();

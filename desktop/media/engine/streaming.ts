@@ -379,6 +379,7 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
         isGoLiveOrdered: permit.isGoLiveOrdered,
         isGoLiveForObs,
         streamerObs: permit.streamerObs,
+        isObsStopSuspended: permit.isObsStopSuspended,
         isObsSending: permit.isObsSending,
         obsHeldBecause,
       },
