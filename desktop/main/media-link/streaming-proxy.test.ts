@@ -235,6 +235,14 @@ test.each(['stopFanOutOnly', 'forceEndDesktopIrl'] as const)('%s and Go Live cou
   expect(streaming.streamerObs).toBe('publishing');
 });
 
+test('the log warns of no leak when a dozen parts of the app listen to the status', () => {
+  const warn = vi.spyOn(process, 'emitWarning').mockReturnValue();
+  onTestFinished(() => warn.mockRestore());
+  const { streaming } = createProxy();
+  for (let part = 0; part < 12; part += 1) streaming.on('status', () => {});
+  expect(warn).not.toHaveBeenCalled();
+});
+
 test('a question is answered once, or fails with its media process', async () => {
   const { streaming, attach } = createProxy();
   const asked = streaming.activeSlot();

@@ -42,6 +42,12 @@ export function createStreamingProxy(host: Implemented<HostCalls>): StreamingPro
   return Object.assign(core, Object.fromEntries([...commands, ...queries]) as EngineCommands & Remote<EngineQueries>);
 }
 
+/**
+ * How many parts of the app may listen to the status at once. Node.js warns of a leak when there are more, and its own
+ * limit of 10 is too low for the app.
+ */
+const MOST_LISTENERS = 20;
+
 class ProxyCore extends EventEmitter<{ status: [StatusEvent] }> {
   /** The last known state of the media process, which stays readable after the process has died. */
   shadow: ShadowState = {
@@ -69,6 +75,7 @@ class ProxyCore extends EventEmitter<{ status: [StatusEvent] }> {
 
   constructor(private readonly host: Implemented<HostCalls>) {
     super();
+    this.setMaxListeners(MOST_LISTENERS);
   }
 
   /** What the streamer's own OBS will be doing once the media process has carried out the latest Stop or Go Live. */
