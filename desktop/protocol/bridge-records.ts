@@ -39,7 +39,7 @@ export interface CloudStudioInputBusyEvent {
 
 export interface StopReason {
   readonly reason: string;
-  /** The time of the stop that `reason` explains, in milliseconds since 1970. */
+  /** When the studio ended, in milliseconds since 1970. `reason` says why it ended. */
   readonly ts: number;
 }
 

@@ -151,8 +151,8 @@ export class SourceSwitcher {
   }
 
   /**
-   * Replaces the Connection Lost card. If the old card should be on air but can't be shown because of its size, viewers
-   * see the new card at once.
+   * Replaces the Connection Lost card. If viewers should see the old card but it doesn't have the program's size, they
+   * get the new card at once.
    */
   setFallbackTags(tags: readonly FlvTag[]): void {
     const isMissed = this.active === FALLBACK && !this.#cardFits();

@@ -20,7 +20,11 @@ createInterface(helper.stdout).on('line', (line) => {
   frames.push(frame);
 });
 
-/** @param {string} what @param {(frame: Record<string, any>) => unknown} isIt */
+/**
+ * Waits for a message from the helper for which `isIt` returns true, and prints the message beside the text `what`.
+ * @param {string} what
+ * @param {(frame: Record<string, any>) => unknown} isIt
+ */
 async function see(what, isIt) {
   for (let tries = 0; tries < 100; tries += 1) {
     const frame = frames.findLast(isIt);

@@ -112,8 +112,8 @@ interface ReplacedBlock {
    */
   readonly until: number;
   /**
-   * Set if the service returns to a request that it had replaced. Says how often pages had changed the stream delay by
-   * then, so that the app recognises newer changes.
+   * Set if the service has returned to the request `block`, which it had replaced. It is the number of changes that
+   * pages had made to the stream delay at that moment. The app ignores `block` if there have been more since.
    */
   againAfter?: number;
 }

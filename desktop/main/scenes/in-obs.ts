@@ -41,7 +41,7 @@ export function createScenesInObs() {
      */
     devices: new Set<string | undefined>(),
   });
-  /** The record of the scene collection that holds the service's scenes. */
+  /** What the app knows of the scene collection that holds the service's scenes. */
   const home = newCollection();
   let { scenes, gone, devices } = home;
   let opened = new AbortController();

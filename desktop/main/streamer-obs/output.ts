@@ -181,8 +181,8 @@ function withUnit(value: string | number | undefined, unit: string): string | un
  * the server may differ.
  */
 export function hasBestOutput(current: ObsOutputSettings): boolean {
-  // Any NVIDIA encoder is good enough, even one for HEVC, because earlier versions of the app left such an encoder in
-  // the profiles that they set up.
+  // A profile with any NVIDIA encoder may stay as it is, even with one for HEVC, because earlier versions of the app
+  // chose such encoders.
   const isIgnored = (key: string) => key === 'server' || (key === 'encoder' && /nvenc/i.test(current.encoder));
   return checkObsSettings(current, {}).every(({ key, ok }) => ok || isIgnored(key));
 }

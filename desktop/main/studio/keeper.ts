@@ -258,8 +258,8 @@ export function createKeeper(world: KeeperWorld): Keeper {
         // have been started for that later press.
         if (goLive.overtaken.aborted) return;
         await obs.endForGood('other-source');
-        // Tells the media process at once that the streamer goes live. While the streamer isn't live, the app may start
-        // the studio by itself.
+        // Tells the media process that the streamer goes live. Otherwise the app could start the studio again before
+        // the broadcast has begun.
         if (!goLive.overtaken.aborted) streaming.setBroadcastIntent(true);
       }),
     ownerChanged() {

@@ -347,8 +347,8 @@ export class Broadcast {
   }
 
   /**
-   * Called when `source` is on air. If the streamer has pressed Go Live only for their OBS, a phone that connects later
-   * needs a Go Live of its own.
+   * Notes that viewers now see `source`. If the streamer has pressed Go Live only for their OBS, this Go Live is used
+   * up: a phone that connects later needs another one.
    */
   #noteOnAir(source: string | null): void {
     const isPhoneThere = [...this.#publishes.values()].some(
@@ -482,7 +482,7 @@ export class Broadcast {
     // broadcast that OBS is about to continue.
     const isObsAwaited = !isObsSending && (streamerObs === 'publishing' || isGoLiveOrdered);
     const isObsDue = mode() !== null && !this.#program && isObsAwaited;
-    // If the studio runs, `switcher.forceEnd` ends the whole broadcast. Otherwise, it only stops the switcher.
+    // True if `switcher.forceEnd` doesn't end the broadcast by itself. It does so only while the studio runs.
     const isUntold = parts.switcher.active ? mode() !== 'studio' : isObsDue;
     parts.switcher.forceEnd();
     if (isUntold) this.stopFanOutOnly();

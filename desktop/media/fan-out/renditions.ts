@@ -73,8 +73,8 @@ export function createRenditions(world: RenditionsWorld): Renditions {
 }
 
 /**
- * Tells whether copies are planned with the real size of the program. Otherwise, the program counts as large as the
- * largest wanted picture. It could then be stretched, or encoded again although it already has the wanted size.
+ * Returns true if copies must be planned with the real size of the program. Otherwise the program counts as large as
+ * the largest wanted picture, which saves work but would here lead to a stretched or needless copy.
  */
 function isSizeNeeded(programSize: Size, destinations: readonly ResolvedDestination[]): boolean {
   if (activeIs1440p(shortEdge(programSize))) return true;

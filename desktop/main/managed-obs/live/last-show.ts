@@ -153,8 +153,8 @@ export class LastShow {
   }
 
   /**
-   * Stores the scene `saved` for the app's next run, if OBS now starts with a scene that may make OBS crash. `saved` is
-   * the scene with which OBS would have started by itself.
+   * `saved` is the scene with which OBS would have started by itself. The app has chosen another scene. If OBS may
+   * crash with the other scene, the app's next run starts OBS with `saved`.
    */
   replaceSaved(saved: string | undefined): void {
     if (saved !== this.#program && this.#deadly.isSuspect(this.#program)) this.memory.program ??= saved;
