@@ -24,8 +24,8 @@ export type App = ReturnType<typeof startApp>;
 const API = 'http://service';
 
 /**
- * Starts the app on a simulated PC. With `obs`, the app runs that simulated OBS as its hidden studio. Without it, the
- * test itself starts and ends the studio's picture.
+ * Starts the app on a simulated PC. The app runs `obs` as its hidden OBS. Without `obs`, the test itself starts and
+ * ends the picture of the hidden OBS.
  */
 export function startApp(pc: PaperPc, service: Pick<PaperService, 'request'>, obs?: PaperStudio) {
   const main = pc.startProcess();

@@ -1,57 +1,53 @@
 /**
- * Remembers which stream delay the streamer has set, and calculates the shortest and the longest delay that the evening
+ * Remembers which stream delay the streamer has set, and calculates the shortest and the longest delay that the test
  * accepts.
  */
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import { HANG_MS } from './stage.ts';
 
-/** The longest stream delay that is set on a simulated evening, in ms. */
-const LONGEST_MS = 43_000;
+const LONGEST_DELAY_MS = 43_000;
 /**
- * By how much the real delay of the program can exceed the stream delay that the streamer has set, in ms: the longest
- * time between two key frames.
+ * Viewers can get the program later than the streamer has set, by up to this time in ms. It is the longest time between
+ * two key frames.
  */
 const GROUP_MS = 4000;
-/** By how much the stream delay can shrink when the app switches between two sources that both send, in ms. */
+/** How much shorter the stream delay can get when the app switches from one source to another, in ms. */
 const SWITCHING_MS = 10_000;
 /**
- * The shortest delay that the evening accepts after a source has failed, in ms. The app uses up the stream delay to
- * fill the gap, so almost no delay is left.
+ * The shortest delay that the test accepts after a source has failed, in ms. The app fills the gap with the delayed
+ * part of the program, so almost no delay is left.
  */
 const LIVE_MS = 10;
 
 export class Delay {
-  /**
-   * What a Stop does with the delayed part of the broadcast: true if viewers still get that part, false if the app cuts
-   * it off.
-   */
+  /** Whether viewers still get the delayed part of the broadcast after a Stop. Otherwise the app cuts that part off. */
   playsOut = true;
   /** The stream delay with which viewers get the program now, in ms. Undefined while the delay is changing. */
   #ms: number | undefined = 0;
   #changedAt = 0;
-  /** The evening expects the stream delay only for pictures that were recorded after this time. */
+  /** Pictures that were recorded before this time may reach viewers without a delay. */
   #since = 0;
   /**
-   * The evening expects the full stream delay only if no source has failed since this time. A failed source shortens
-   * the delay, because the app fills the gap with delayed pictures.
+   * If a source has failed after this time, the stream delay may be almost zero, because the app has filled the gap
+   * with delayed pictures.
    */
   #steadyFrom = 0;
-  /** The stream delay that the app has reported last, in seconds. */
+  /** The stream delay that the app last reported, in seconds. */
   #targetSec = 0;
   /**
-   * When the stream delay was last set to a higher value. If a failed source has shortened the delay, the delay gets
-   * back its full length only when a higher value is set.
+   * When the streamer last set a longer stream delay. After a source has failed, the program gets its full delay back
+   * only when the streamer sets a longer delay.
    */
   #raisedAt = 0;
   /**
-   * Whether the streamer has ended the stream delay during the present broadcast without cutting off the delayed part.
-   * From then on, the evening accepts pictures without a delay.
+   * Whether the streamer has let the stream delay run out during this broadcast. After that, pictures may reach viewers
+   * without a delay.
    */
   #isDrained = false;
   #isUsed = false;
   /**
-   * The stream delay that the streamer wants. Undefined if nobody can tell, for example after two changes at the same
-   * moment.
+   * The stream delay that the streamer wants, in seconds. Undefined if nobody can tell, for example after two changes
+   * at the same moment.
    */
   #wantedSec: number | undefined;
 
@@ -63,30 +59,30 @@ export class Delay {
     this.#isUsed = true;
   }
 
-  /**
-   * Returns whether the stream delay is already set to `sec` seconds. If so, setting it again changes nothing, even if
-   * a failed source has shortened the delay.
-   */
+  /** Returns whether the stream delay is already set to `sec` seconds. If so, setting it again changes nothing. */
   isSetTo(sec: number): boolean {
     return this.#ms === sec * 1000;
   }
 
-  /** Gives the app more time to change the stream delay, because the PC has slept or no source sends a picture. */
+  /**
+   * Gives the app more time to change the stream delay. The app can't change the delay while the PC sleeps or no source
+   * sends a picture.
+   */
   wait(): void {
     if (this.#ms === undefined) this.#changedAt = steadyNow();
   }
 
   /**
-   * Notes that the media process has crashed. It is possible that the new media process doesn't know the latest change
-   * of the stream delay.
+   * Notes that the media process has crashed. If the stream delay was just changing, the test accepts any new delay,
+   * because the crash can undo the change.
    */
   mayBeLost(): void {
     this.#wantedSec = undefined;
   }
 
   /**
-   * Takes over the stream delay that the app reports, if the app has had time to learn of the last change. Returns
-   * false if the streamer wanted another delay.
+   * Notes the stream delay that the app reports. Returns false if the app has had time to change the delay, but the
+   * delay isn't what the streamer wanted.
    */
   look(heardAt: number | undefined, targetSec: number): boolean {
     if (targetSec > this.#targetSec) this.#raisedAt = steadyNow();
@@ -95,7 +91,7 @@ export class Delay {
     if (this.#ms !== undefined || !isHeard) return true;
     this.#ms = targetSec * 1000;
     this.#since = steadyNow();
-    this.#steadyFrom = Math.max(this.#steadyFrom, Math.min(this.#changedAt, this.#raisedAt) - LONGEST_MS);
+    this.#steadyFrom = Math.max(this.#steadyFrom, Math.min(this.#changedAt, this.#raisedAt) - LONGEST_DELAY_MS);
     return this.#wantedSec === undefined || this.#wantedSec === targetSec;
   }
 
@@ -105,8 +101,8 @@ export class Delay {
   }
 
   /**
-   * Notes that a broadcast or its source has ended. If the stream delay was still filling up, viewers see its content
-   * at once.
+   * Notes that a broadcast or its source has ended. Pictures that were recorded before that moment may reach viewers
+   * without a delay.
    */
   programEnds(): void {
     this.#since = this.#steadyFrom = steadyNow();
@@ -117,16 +113,16 @@ export class Delay {
   }
 
   /**
-   * Returns the shortest stream delay that the evening accepts for a picture, in ms. All sources have been sending
-   * without a break since `steadySince`.
+   * Returns the shortest delay that the test accepts for a picture, in ms. `steadySince` is the time since which all
+   * sources have been sending without a break.
    */
   leastMs(recordedAt: number, steadySince: number): number {
     if (!this.#ms || this.#isDrained || recordedAt <= this.#since + HANG_MS) return 0;
     return steadySince < this.#steadyFrom ? this.#ms - SWITCHING_MS : LIVE_MS;
   }
 
-  /** The longest stream delay that the evening accepts for a picture, in ms. */
+  /** The longest delay that the test accepts for a picture, in ms. */
   get mostMs(): number {
-    return this.#isUsed ? LONGEST_MS + GROUP_MS : 0;
+    return this.#isUsed ? LONGEST_DELAY_MS + GROUP_MS : 0;
   }
 }

@@ -1,6 +1,6 @@
 /**
- * Lists random events of a simulated evening: the streamer changes scenes on the phone or in the app's window, and the
- * service has troubles.
+ * Lists events of a simulated evening: the streamer changes scenes on the phone or in the app's window, and the service
+ * fails in different ways.
  */
 import type { Scene, SceneSource } from '#shared/scene-schema/scene.ts';
 import { writeScene } from '../../dev/service/scenes.ts';
@@ -12,7 +12,7 @@ import type { Events } from './play-events.ts';
 import type { Mood } from './scenes-stage.ts';
 import { sourcesOf, tagOf } from './wishes.ts';
 
-/** The troubles during which the service still makes the changes that the phone asks for. */
+/** The states of the service in which the streamer can still change scenes on the phone. */
 const REACHABLE: ReadonlySet<Mood> = new Set<Mood>(['answering', 'slow', 'mute', 'vague', 'breaking off']);
 
 const place = { x: 0, y: 0, w: 300, h: 180, visible: true };
@@ -42,14 +42,14 @@ const isAlone = (scene: Scene, source: SceneSource) => sourcesOf(scene, tagOf(so
 export function onThePhone({ random, stage, watch, newNumber }: EditsWorld): Events {
   const { state, trouble, underWay } = stage;
   /**
-   * Returns whether the phone can change a scene now. The test avoids two changes at the same time: a device always
-   * sends the whole scene, so that one of the changes would get lost.
+   * Returns whether the streamer can change a scene on the phone now. The streamer waits until the service has answered
+   * the app. Otherwise one of two changes at the same moment would get lost.
    */
   const isReachable = () => REACHABLE.has(trouble.mood) && underWay.size === 0;
   type Act = (sources: readonly SceneSource[], source: SceneSource, id: number) => unknown;
   /**
-   * Returns an event that changes a source on the phone. By default it picks a source without copies, because nobody
-   * could tell later which copy was changed.
+   * Returns an event in which the streamer uses the phone to change a source. By default, only a source without copies
+   * is changed, because nobody could tell the copies apart later.
    */
   const onPhone =
     (act: Act, isMeant = isAlone) =>
@@ -98,7 +98,7 @@ export function onThePhone({ random, stage, watch, newNumber }: EditsWorld): Eve
         const others = sources.filter((each) => each !== source);
         const isLeft = others.some((each) => tagOf(each) === tagOf(source));
         watch.say('phone', `${id} ${tagOf(source)} there`, isLeft);
-        // Looks up how many copies of the source OBS has, because the phone may not know all of them.
+        // How many copies of the source OBS has. The phone may not know all of them.
         const copies = Number(watch.wishes.get(`${id} ${tagOf(source)} copies`)?.value);
         if (isLeft || copies > 1) watch.oneIsTakenOutElsewhere(id, tagOf(source));
         return others;
@@ -123,21 +123,21 @@ export function onThePhone({ random, stage, watch, newNumber }: EditsWorld): Eve
 export function onThePage({ random, stage, watch }: EditsWorld): Events {
   const { handlers, trouble } = stage;
   /**
-   * Returns an event in which the streamer uses the app's window. The event can't happen while OBS is closed or opens
-   * another scene collection.
+   * Returns an event in which the streamer presses a button in the app's window. The event is impossible while OBS is
+   * closed or opens another scene collection.
    */
   const inStudio = (act: (id: number) => unknown) => () =>
     stage.obs()?.collection ? void act(random.pick(SCENES)) : false;
   return {
     'a toggle on the page': () => {
       const id = random.pick(SCENES);
-      // Leaves out sources that were deleted, because the app's window no longer shows them.
+      // Whether the app's window still shows the source. The window doesn't show deleted sources.
       const isThere = (source: SceneSource) => watch.wishes.get(`${id} ${tagOf(source)} there`)?.value !== false;
       const isMeant = ({ type }: SceneSource) => type === 'browser' || type === 'camera';
       const shown = watch.sceneAt(id).sources.filter((source) => isMeant(source) && isThere(source));
       const source = shown[random.int(0, shown.length - 1)];
-      // Lets the streamer change nothing while the service refuses changes, because the app's window would undo the
-      // change.
+      // While the service refuses changes, the app's window would undo what the streamer changes. So the streamer
+      // changes nothing.
       if (!source || trouble.mood === 'refusing' || stage.obs()?.collection === '') return false;
       watch.say('page', `${id} ${tagOf(source)} visible`, !source.visible);
       return void handlers['studio.setOverlay']({ id, sourceId: source.id, visible: !source.visible });

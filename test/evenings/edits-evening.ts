@@ -27,7 +27,7 @@ export const playEditsEvening: Evening = async (random, clock, tell) => {
   for (const id of SCENES) {
     const scene = newScene(id);
     writeScene(state, { id, name: `Scene ${id}`, scene });
-    // Expects that every source stays until somebody deletes it.
+    // Every source must stay in its scene until the streamer deletes the source.
     for (const source of scene.sources) wishes.say('phone', `${id} ${tagOf(source)} there`, true);
   }
   state.activeSceneId = 1;
@@ -78,7 +78,7 @@ export const playEditsEvening: Evening = async (random, clock, tell) => {
   happens('the service answers');
   for (; stage.obs()?.collection !== HOME; await pass(1000)) happens(GO_HOME);
   if (trouble.hasRefused) {
-    // Starts OBS again if the service has refused a change. The app then sends the refused changes once more.
+    // If the service has refused a change, the app sends the change again after the next start of OBS.
     await pass(QUIET_MS);
     happens('OBS starts again');
     trouble.hasRefused = false;

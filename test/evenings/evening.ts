@@ -25,7 +25,8 @@ const QUIT_MS = 5000;
 export type Evening = (random: Random, clock: PaperClock, tell: Tell) => Promise<void>;
 
 /**
- * Plays a simulated evening. Returns the story of the evening if the app broke a rule, and undefined if all went well.
+ * Plays a simulated evening. Returns undefined if the app has kept all rules. Otherwise it returns the broken rule and
+ * a list of everything that happened before.
  */
 export async function playEvening(seed: number, evening: Evening = play): Promise<string | undefined> {
   const clock = new PaperClock(START, inThisProcess);

@@ -1,6 +1,6 @@
 /**
- * Lists everything that can happen on a simulated evening. Each event has a weight that says how often it is chosen,
- * and returns false if it is impossible at the moment.
+ * Lists everything that can happen on a simulated evening, and how often. An event returns false if it is impossible at
+ * the moment.
  */
 import { recordOf } from '#shared/outside-data.ts';
 import type { Random } from '#shared/testing/random.ts';
@@ -78,7 +78,7 @@ export function clockEvents(
     if (!streamer.canSleep) return false;
     clock.sleep(ms);
     for (const { feed } of [obs, phone, studio]) feed?.pause();
-    // Ends some of the ffmpegs, because servers can close their connections while the PC sleeps.
+    // While the PC sleeps, servers can close their connections. So some of the ffmpegs end.
     for (const ffmpeg of pc.ffmpegs) {
       if (!random.pick([true, false])) continue;
       ffmpeg.end({ code: 1 });
@@ -96,8 +96,8 @@ export function clockEvents(
 }
 
 /**
- * Returns the events that change the stream delay. Half of the simulated evenings have none, because with a delay the
- * test can't tell exactly for how long viewers see nothing.
+ * Returns the events that change the stream delay. Half of the evenings have no such event: without a delay, the test
+ * can tell exactly for how long viewers see nothing.
  */
 export function delayEvents(random: Random, streamer: Streamer, watch: Watch): Events {
   if (random.pick([true, false])) return {};
@@ -154,7 +154,7 @@ export function troubles(random: Random, stage: Stage, streamer: Streamer, watch
     const trouble = () => [stage.isReachable(host), stage.serverOf(host).isStuck].join();
     const before = trouble();
     begin(host);
-    // If the platform's or relay's server has just begun to fail, accepts that viewers see nothing for a while.
+    // No fault: viewers can see nothing for a while after the server of a platform or a relay has begun to fail.
     if (trouble() !== before) watch.excuse(FAILOVER_MS);
   };
   const allIsWell = () => {
@@ -171,8 +171,8 @@ export function troubles(random: Random, stage: Stage, streamer: Streamer, watch
     'the service ends the broadcast': [
       1,
       () => {
-        // The service ends the broadcast by turning the relay off. The app notices that only if the relay was on in the
-        // latest status that the app has read.
+        // The service ends the broadcast by turning the relay off. If the relay was already off in the status that the
+        // app last read, the app doesn't notice the end.
         const latest = recordOf(JSON.parse(service.answers.get(RELAY_STATUS) ?? '{}'));
         streamer.mayEnd({ byItself: latest.enabled !== true });
         setRelay(STOPPED_BY_SERVICE);

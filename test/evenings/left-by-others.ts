@@ -11,7 +11,8 @@ export function leftByOthers(stage: StudioStage, signIns: SignIns, judge: Studio
   for (const { origin, account } of onAir) {
     if (account !== owner) return `${origin} is shown to the viewers of ${account}, not of ${owner}`;
     if (origin === 'the studio' && !signIns.isNew(ownObs)) return 'the studio of the last account is on air';
-    // This OBS has been sending since the previous account's broadcast. It may go on air only after another Go Live.
+    // Whether nobody has pressed Go Live for the present account. If the previous account's OBS is still sending,
+    // viewers must not see it then.
     const isUnasked = judge.isOver && !judge.isEnding;
     if (origin === 'OBS' && isUnasked && !signIns.isNew(obs)) return 'an OBS of the last account is on air';
   }

@@ -10,16 +10,16 @@ import type { Events } from './play-events.ts';
 import { FRAME_MS } from './sources.ts';
 import { HANG_MS, PLATFORMS, RELAYS, type Stage } from './stage.ts';
 
-/** How late a platform must get the broadcast before the app has to warn the streamer, in ms. */
+/** If a platform gets the broadcast at least this late, in ms, the app has to warn the streamer. */
 const LATE_MS = 12_000;
-/** If a platform gets the broadcast at most this late, in ms, the app must take its warning back. */
+/** If a platform gets the broadcast at most this late, in ms, the app has to take its warning back. */
 const IN_TIME_MS = 1000;
 /**
- * How long the app may take to warn the streamer about a late platform, in ms, even if both processes of the app hang
- * in the meantime.
+ * How long the app may take to warn the streamer about a late platform, in ms. Both processes of the app can hang in
+ * that time.
  */
 const TOLD_MS = 4000 + 2 * HANG_MS;
-/** For how long a platform must get the broadcast in time before the app takes its warning back, in ms. */
+/** For how long a platform must have got the broadcast in time before the app takes its warning back, in ms. */
 const PROVEN_MS = 11_000;
 
 export function lineEvents(random: Random, { serverOf }: Stage): Events {
@@ -32,7 +32,7 @@ export function lineEvents(random: Random, { serverOf }: Stage): Events {
 
 export class LineWatch {
   #told: StatusEvent['destinations'] = [];
-  /** For how long the output of each ffmpeg has been late or in time. */
+  /** For how long each ffmpeg has been sending too late, and for how long in time. */
   readonly #behind = new WeakMap<PaperFfmpeg, { readonly lateMs: number; readonly inTimeMs: number }>();
 
   #lookedAt = steadyNow();
@@ -57,8 +57,8 @@ export class LineWatch {
   }
 
   #judge(ffmpeg: PaperFfmpeg, isTold: boolean): string | undefined {
-    // If an ffmpeg started just before the PC slept, the app can't know that its output is late now, and need not
-    // report it.
+    // No fault: after the PC has slept, the app may not know how late an ffmpeg is, for example because the ffmpeg
+    // started just before the sleep.
     const unknown = { lateMs: this.#hasSlept ? -Infinity : 0, inTimeMs: 0 };
     const before = (this.#hasSlept ? undefined : this.#behind.get(ffmpeg)) ?? unknown;
     const lateMs = ffmpeg.lagMs >= LATE_MS ? before.lateMs + FRAME_MS : 0;

@@ -1,6 +1,6 @@
 /**
  * Simulates a broadcast in which the streamer's OBS had another picture size than the app's hidden OBS. The next Go
- * Live must show the hidden OBS, and nothing left of the first broadcast may prevent that.
+ * Live must show the hidden OBS, although the size changes.
  */
 import { startApp } from './app.ts';
 import type { Evening } from './evening.ts';

@@ -1,5 +1,5 @@
 /**
- * Simulates a streamer who goes live on another device after a broadcast over the relay. Whatever ended the first
+ * Simulates a broadcast over the relay and then another Go Live, on this PC or on the phone. Whatever ended the first
  * broadcast must not end the second.
  */
 import { steadyNow } from '#platform/os/steady-clock.ts';
@@ -28,8 +28,8 @@ export interface OtherWay {
    */
   readonly isEnded?: boolean;
   /**
-   * How the service behaves after the app has changed something there. It answers normally again some time after the
-   * second Go Live.
+   * How the service behaves after the app has changed something at the service. Some time after the second Go Live, the
+   * service behaves normally again.
    */
   readonly moodAfterwards?: ServiceMood;
 }

@@ -6,7 +6,7 @@ import { newState, type ServiceState } from '../../dev/service/routes.ts';
 
 export type AccountName = 'A' | 'B';
 
-/** How far a machine of the simulated service can lag behind the others. */
+/** By how much the data of one machine of the simulated service can be older than those of the other machine, in ms. */
 export const LONGEST_LAG_MS = 10_000;
 const NO_STATUS = { status: {}, since: -Infinity };
 const MARK_OF_B = '-of-B';
@@ -20,16 +20,17 @@ interface DelayWish {
   toldAt?: number;
 }
 
-/**
- * The data of an account as one of the service's machines knows them. A machine may not know the latest changes yet.
- */
+/** What one machine of the service knows about an account. The machine may not know the latest changes yet. */
 export interface Known {
   readonly status: ServiceState['relayStatus'];
   readonly since: number;
   readonly delay: DelayWish | undefined;
 }
 
-/** Adds the account's name to a stream key, because both accounts send to the same servers. */
+/**
+ * Marks the stream keys of account B. Without the mark, nobody could tell the accounts apart, because both send to the
+ * same servers.
+ */
 export const keyOf = (account: AccountName, key: string): string => (account === 'B' ? `${key}${MARK_OF_B}` : key);
 
 /** Returns the account whose stream key is part of an address. */
@@ -45,16 +46,15 @@ export class PaperAccount {
    */
   readonly #delays: DelayWish[] = [];
   /**
-   * The time from which the app certainly knows the stream delay that was last set on the phone. Undefined while the
-   * app hasn't read this delay, and 0 if no delay was set on the phone.
+   * The time from which the app certainly knows the stream delay that was last set on the phone. Undefined if the app
+   * hasn't read this delay yet, and 0 if no delay was set on the phone.
    */
   delayReadAt: number | undefined = 0;
-  /**
-   * The latest valid answer to each request, by its path. It contains only answers that the app got while it worked for
-   * this account.
-   */
+  /** The latest answer that the app got to each request for this account. The keys are the paths of the requests. */
   readonly answers = new Map<string, string>();
-  /** When the newest relay status that the app has read was set at the service, measured with `performance.now`. */
+  /**
+   * The time at which the service set the newest relay status that the app has read, measured with `performance.now`.
+   */
   toldSince = -Infinity;
 
   /** A Go Live that the streamer pressed on the phone long ago, and that the app has never read. */
@@ -106,7 +106,7 @@ export class PaperAccount {
     this.delayReadAt = undefined;
   }
 
-  /** Stops reporting an old Go Live, because the app has confirmed that it has read it. */
+  /** Stops reporting an old Go Live after the app has confirmed that it has read this Go Live. */
   acknowledge(ack: unknown): void {
     if (recordOf(ack).since === recordOf(this.oldGoLive).since) this.oldGoLive = undefined;
   }
@@ -118,8 +118,8 @@ export class PaperAccount {
   }
 
   /**
-   * Returns whether the app can rely on a stream delay that it has read. The delay must be the latest, and must not
-   * look like an older delay that the service reports again.
+   * Returns whether the app uses a stream delay right after reading it. The app doesn't do so if the delay is outdated
+   * or looks outdated.
    */
   isNews(delay: DelayWish | undefined): boolean {
     return delay !== undefined && delay === this.#delays[0] && !this.isDelayAskedAgain;
@@ -130,8 +130,8 @@ export class PaperAccount {
   }
 
   /**
-   * Whether the streamer has changed the stream delay back within a short time, for example from 13 s to 28 s and back
-   * to 13 s. The app ignores the last change for a while, because it looks like an outdated answer of the service.
+   * Whether the streamer has returned to an earlier stream delay within a short time, for example from 13 s to 28 s and
+   * back to 13 s. The app first ignores the return, because it looks like an outdated answer of the service.
    */
   get isDelayAskedAgain(): boolean {
     const [latest, ...others] = this.#delays;

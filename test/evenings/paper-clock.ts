@@ -63,9 +63,9 @@ export class PaperClock {
     vi.useFakeTimers({ now, toFake: ['Date', 'performance'] });
     const timer = (run: Run, ms: number, isRepeated: boolean, args: unknown[]) => {
       const turn = () => {
-        // Does nothing if the timer was cleared in the meantime. That can happen if its simulated process was hanging.
+        // A timer can be cleared while its simulated process hangs. Its callback must not run after that.
         if (created.isCleared) return;
-        // Starts a repeated timer again before its callback runs. The next pause begins now, however late this run is.
+        // The next pause of a repeated timer begins now, even if this run is late.
         if (isRepeated) created.refresh();
         run(...args);
       };

@@ -21,7 +21,7 @@ export interface PaperItem {
 export interface PaperScene {
   /** The number of the item that was added last. OBS never uses a number twice in a scene. */
   latestId: number;
-  /** The items of the scene, from the lowest up. */
+  /** The items of the scene, from the lowest layer to the highest. */
   items: PaperItem[];
 }
 
@@ -103,8 +103,8 @@ function openedItem(saved: ObsData): PaperItem {
 }
 
 /**
- * Returns the text that OBS saves. The items of a group are listed twice, because older versions of OBS don't know
- * groups.
+ * Returns the text of the file in which OBS saves a scene collection. The file lists the items of a group twice,
+ * because older versions of OBS don't know groups.
  */
 export function savedCollection(name: string, { program, inputs, scenes, groups }: PaperCollection): string {
   const saved = (id: string) => (entry: readonly [string, PaperScene]) => {
@@ -142,7 +142,7 @@ export function openedCollection(text: string | undefined): PaperCollection {
       continue;
     }
     const saved = listOf(items).filter(isRecord);
-    // Gives a number to items that the app has written without a number, as OBS does.
+    // If the app has written an item without a number, OBS gives the item a number.
     let latest = Number(latestId ?? 0);
     const own = saved.filter((item) => item.group_item_backup !== true);
     const all = own.map((item) => openedItem({ ...item, id: item.id ?? ++latest }));

@@ -55,8 +55,8 @@ const onPaper = {
 type Act = (path: string, ...others: never[]) => unknown;
 
 /**
- * Returns the functions of `real` for the real disk. For files of the simulated OBS, they call the functions of
- * `paper`.
+ * Returns functions that read and write files. They use `paper` for the files of the simulated OBS, and `real` for all
+ * other files.
  */
 function withPaper<Real extends object>(real: Real, paper: Readonly<Record<string, Act>>): Real {
   const both = Object.entries(paper).map(([name, act]) => {

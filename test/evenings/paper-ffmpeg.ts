@@ -1,6 +1,6 @@
 /**
- * Simulates an ffmpeg that reads a live stream and sends it on to another address. The test decides when it crashes, is
- * slow or hangs.
+ * Simulates an ffmpeg that reads a live stream and sends it on to another address. The test decides when the ffmpeg
+ * crashes, is slow or hangs.
  */
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import type { Ffmpeg, FfmpegExit, FfmpegOptions } from '#platform/os/ffmpeg.ts';
@@ -12,7 +12,7 @@ export interface FfmpegWorld {
   /** Returns the simulated server with this host and port. Returns undefined if there is none. */
   readonly serverAt: (host: string) => PaperServer | undefined;
   readonly canLaunch: () => boolean;
-  /** How long an ffmpeg needs to begin reading, and later to end, in ms. */
+  /** How long an ffmpeg needs until it begins to read, and how long it needs to end, in ms. */
   readonly takesMs: () => number;
   readonly running: Set<PaperFfmpeg>;
 }
@@ -102,8 +102,7 @@ export class PaperFfmpeg implements Ffmpeg {
 
   #read(): void {
     if (this.#hasEnded) return;
-    // Ends if the process that started this ffmpeg has ended. The server from which it reads has ended together with
-    // that process.
+    // If the process that started this ffmpeg has ended, the server from which this ffmpeg reads has ended, too.
     if (!this.owner.isAlive) return this.end({ code: 1 });
     const [host, path] = splitAddress(this.input);
     const from = this.world.serverAt(host);
@@ -124,8 +123,8 @@ export class PaperFfmpeg implements Ffmpeg {
     if (this.target.startsWith('rtmp:') && !this.#publisher) {
       this.#say("Input #0, flv, from 'a live stream'", 'Stream #0:0: Video: h264, 1280x720, 5 fps');
       const [, path] = splitAddress(this.target);
-      // The part after "?" is the secret of the media process that started this ffmpeg. If that process has ended, its
-      // secret is worthless, so the test leaves it out.
+      // The part after "?" is a secret of the media process that started this ffmpeg. When that process has ended,
+      // nobody accepts the secret any more, so the test leaves it out.
       const name = this.owner.isAlive ? path : path.replace(/\?.*/, '');
       this.#publisher = to?.publish(name, () => this.end({ code: 1 }));
       if (!this.#publisher) return this.end({ code: 1 });

@@ -1,6 +1,6 @@
 /**
- * Replaces the processes, ports and files that the app needs to start its hidden OBS with simulated ones. Tests must
- * import this file before the app's code.
+ * Simulates the processes, ports and files that the app needs when it starts its hidden OBS. Tests must import this
+ * file before the app's code.
  */
 import type fs from 'node:fs';
 import type promises from 'node:fs/promises';

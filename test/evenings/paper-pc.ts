@@ -80,8 +80,8 @@ export class PaperPc {
     if (this.isPortTaken || this.#ingest) return undefined;
     const ingest = new PaperServer(thisProcess());
     this.#ingest = ingest;
-    // Checks which server has closed, because the server of a crashed process closes a second time when a newer server
-    // may already be open.
+    // A crashed process closes its server a second time. By then, a newer server can already be open, and it must stay
+    // open.
     ingest.onClose(() => this.#ingest === ingest && (this.#ingest = undefined));
     return ingest;
   }

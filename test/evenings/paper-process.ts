@@ -1,6 +1,6 @@
 /**
  * Simulates a process of the app. All simulated processes run inside the test's own process. A simulated process can
- * hang for a while, and after its end nothing runs any more that it had started.
+ * hang for a while. After its end, none of its timers runs any more.
  */
 import { AsyncLocalStorage } from 'node:async_hooks';
 import type { PaperPc } from './paper-pc.ts';
@@ -23,8 +23,8 @@ export class PaperProcess {
   }
 
   /**
-   * Runs `act` as a part of this process. If the process hangs, `act` runs when it goes on. If the process has ended,
-   * `act` never runs.
+   * Runs `act` as a part of this process. If the process hangs, `act` runs after the process has stopped hanging. If
+   * the process has ended, `act` never runs.
    */
   enter(act: () => void): void {
     if (!this.#isAlive) return;
@@ -68,7 +68,7 @@ export function outside(act: () => void): void {
 
 /**
  * Returns a function that always runs `act` in the simulated process that is active now, even if another process calls
- * it.
+ * the function.
  */
 export function inThisProcess(act: () => void): () => void {
   const owner = current.getStore();

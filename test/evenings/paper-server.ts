@@ -34,7 +34,7 @@ type Listening = Omit<RtmpServer, keyof EventEmitter | 'listen' | 'port' | 'http
 export class PaperServer extends EventEmitter<ServerEvents> implements Listening {
   /** Whether the server reads no more data, although its connections stay open. */
   isStuck = false;
-  /** How fast the connection to this server is: how many seconds of the broadcast it can carry in a second. */
+  /** How many seconds of the broadcast the connection to this server can carry in one second. */
   linePace = Infinity;
   readonly #streams = new Streams({
     began: (id, path) => this.emit('prePublish', id, path),
@@ -44,8 +44,8 @@ export class PaperServer extends EventEmitter<ServerEvents> implements Listening
   #onClose: (() => void) | undefined;
 
   /**
-   * Creates a server. A server that belongs to the app runs in the given simulated `process`, and ends together with
-   * it.
+   * Creates a server. `process` is the simulated process of the app in which the server runs. Platforms and relays have
+   * no such process.
    */
   constructor(private readonly process?: PaperProcess) {
     super();

@@ -38,7 +38,7 @@ export class PaperStudio {
   onSending: (obs: PaperObsProgram) => void = () => {};
   #latest: PaperObsProgram | undefined;
   #goesOn = false;
-  /** How often OBS was started since an OBS last began to send its picture. */
+  /** How many times the app has started OBS since OBS last began to send its picture. */
   #tries = 0;
   /** Every hidden OBS that is running. There must never be two, because they would use the same address. */
   readonly #running = new Set<PaperObsProgram>();
@@ -79,7 +79,7 @@ export class PaperStudio {
     if (hasCrashed) write(join(profileRoot(OBS_FOLDER), `crashes/Crash ${Date.now()}.txt`), '');
     return hasCrashed;
   };
-  /** Stops the stream through OBS's remote control, as a tool of the streamer can do. */
+  /** Stops the stream of OBS through its remote control, as a stream controller on the streamer's desk can do. */
   stopByHand = (): boolean => this.#latest?.stopStream() ?? false;
 
   readonly launchBy =
@@ -138,7 +138,7 @@ export class PaperStudio {
   }
 }
 
-/** Simulates OBS from its start to its end. */
+/** Simulates one run of OBS, from its start to its end. */
 export class PaperObsProgram {
   hangs = false;
   isRecording = false;
@@ -173,7 +173,7 @@ export class PaperObsProgram {
     return this.world.goesOn;
   }
 
-  /** Whether this OBS was started without a failed attempt before. */
+  /** Whether the app has started this OBS with its first attempt, without a failed start before. */
   get isFirstTry(): boolean {
     return this.world.isFirstTry;
   }

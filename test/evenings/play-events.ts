@@ -9,13 +9,13 @@ type Happen = () => unknown;
 /** All events by name. An event with a weight is chosen that many times as often as an event without a weight. */
 export type Events = Readonly<Record<string, Happen | readonly [weight: number, happen: Happen]>>;
 
-/** Writes a line into the story of a simulated evening. Returns a function that removes the line. */
+/** Adds a line to the list of events that a failed test prints. Returns a function that removes the line. */
 export type Tell = (what: string) => () => void;
 
 const SHARE = 1 / 4;
 /**
- * How many impossible events the test draws in a row at most. After that, the test lets some time pass without an
- * event.
+ * How many times in a row the test may choose an event that is impossible at the moment. After that, it lets some time
+ * pass without an event.
  */
 const TRIES = 100;
 

@@ -21,16 +21,19 @@ export const PUT_AWAY = [
   'the app is killed',
 ];
 
-/** How long the app may take to save a change, in ms. It may take longer if the last save took long. */
+/** How long a change in OBS can stay unsaved, in ms. The time can be longer if OBS is slow to save its scenes. */
 const UNSAVED_MS = 10_000;
 /**
- * After OBS has saved its scenes, the app waits this many times as long as the save took before it makes OBS save
- * again.
+ * After OBS has saved its scenes, the app waits this many times as long as the save took. Only then does the app make
+ * OBS save again.
  */
 const REST = 30;
-/** How long the app needs to notice that a scene in OBS has changed or that OBS has saved its scenes, in ms. */
+/** How long the app may take to notice a change in OBS, in ms. */
 const MOMENT_MS = 100;
-/** For how long after a change of the scene the app may blame the new scene if OBS crashes, in ms. */
+/**
+ * For how long the app may blame a new scene if OBS crashes, in ms. The time begins when the streamer switches to that
+ * scene.
+ */
 const UNPROVEN_MS = 5000 + MOMENT_MS;
 
 /**
@@ -47,9 +50,9 @@ export class PutAway {
   readonly #states: State[] = [];
   #obs: PaperObsProgram | undefined;
   #beganAt = 0;
-  /** When the OBS `#obs` last answered. */
+  /** The latest time at which `#obs` was running and didn't hang. */
   #aliveAt = 0;
-  /** The scenes on the disk are at least as new as this time. */
+  /** Everything that the streamer changed in OBS before this time is saved on the disk. */
   #savedAfter = 0;
   #wrong: string | undefined;
 
@@ -69,7 +72,7 @@ export class PutAway {
   events(random: Random, judge: Pick<StudioJudge, 'interrupt'>): Events {
     const byHand = (edit: (scenes: PaperScenes) => unknown) => () => {
       const { obs } = this.stage.ownObs;
-      // Allows only one change at the same moment, because a real streamer can't make two.
+      // The streamer can't make two changes at the same moment.
       if (!obs || this.#states.at(-1)?.since === this.#now) return false;
       edit(obs.scenes);
       this.#note(obs);
@@ -97,7 +100,7 @@ export class PutAway {
       },
       'another collection is opened': byHand((scenes) => {
         scenes.ask('SetCurrentSceneCollection', { sceneCollectionName: random.pick(COLLECTIONS) });
-        // The collection may open with the scene that kills OBS.
+        // If the collection opens with the scene `DEADLY`, OBS crashes.
         if (scenes.program === DEADLY) judge.interrupt();
       }),
     };
@@ -118,11 +121,11 @@ export class PutAway {
   }
 
   /**
-   * Compares a new OBS with the previous OBS. Sources that the streamer had hidden, sounds that were muted, and scenes
-   * that were no longer on air must not come back.
+   * Checks what viewers see after the app has started OBS again. Sources that the streamer had hidden, sounds that were
+   * muted, and scenes that were no longer on air must not come back.
    */
   #begin(obs: PaperObsProgram): void {
-    if (obs === this.#obs) return; // Ignores an OBS that has only started its stream again.
+    if (obs === this.#obs) return; // OBS wasn't started again. It has only begun to send its picture again.
     const { saveMs } = this.stage.ownObs.habits;
     const savingMs = 2 * saveMs + MOMENT_MS;
     const unsavedMs = Math.max(UNSAVED_MS, REST * savingMs) + savingMs;
@@ -136,7 +139,7 @@ export class PutAway {
 
   #compare({ app, goesOn, isFirstTry, scenes }: PaperObsProgram): string | undefined {
     const saved = this.#statesSince(this.#savedAfter);
-    // The app remembers every change that it has seen while it runs, even if OBS hasn't saved the change.
+    // As long as the app runs, it remembers every change that it has seen in OBS, even if OBS hasn't saved the change.
     const seen = this.#statesSince(this.#aliveAt - MOMENT_MS);
     const known = app === this.#obs?.app ? seen : saved;
     const [first] = saved;
@@ -145,17 +148,17 @@ export class PutAway {
     if (back !== undefined) return `the streamer had put this away: ${back}`;
     const gone = [...first.open].find((thing) => !scenes.open.has(thing) && saved.every(({ open }) => open.has(thing)));
     if (gone !== undefined) return `the streamer had not put this away: ${gone}`;
-    // If the app believes that a new scene has made OBS crash, it returns to the previous scene.
-    const isTrusted = isFirstTry && this.#states.at(-1)?.program !== DEADLY;
-    const shown = isTrusted ? seen : this.#statesSince(this.#aliveAt - UNPROVEN_MS);
+    // Whether the app may blame the latest scene for the crash of OBS. The next OBS can then show an earlier scene.
+    const mayBlameScene = !isFirstTry || this.#states.at(-1)?.program === DEADLY;
+    const shown = mayBlameScene ? this.#statesSince(this.#aliveAt - UNPROVEN_MS) : seen;
     const expected = [...shown.map(({ program }) => program), this.#sceneBeforeDeaths];
     const left = goesOn && scenes.onAir.find((scene) => !expected.includes(scene));
     return left ? `the streamer had left this scene: ${left}` : undefined;
   }
 
   /**
-   * The scene that OBS showed before the latest scene. The app returns to it if OBS seems to have crashed twice because
-   * of the latest scene.
+   * The scene that was on air before the latest scene. The app returns to that scene if OBS has crashed twice while it
+   * showed the latest scene.
    */
   get #sceneBeforeDeaths(): string | undefined {
     const hasDiedAgain = this.#obs?.goesOn === true && this.#aliveAt - this.#beganAt < UNPROVEN_MS;

@@ -41,7 +41,7 @@ export class QuickPc extends PaperPc {
   }
 
   override startFfmpeg(options: FfmpegOptions): Ffmpeg {
-    // Simulates the fetching of the phone's picture in full, with video data.
+    // Only the ffmpeg that fetches the phone's picture is simulated with its video data.
     if (options.args.includes('-rw_timeout')) return super.startFfmpeg(options);
     const owner = thisProcess();
     const onExit: FfmpegOptions['onExit'] = (exit) => owner.enter(() => options.onExit(exit));

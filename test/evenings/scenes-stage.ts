@@ -26,8 +26,8 @@ const OPENING_MS = 4000;
 const ENDING_MS = 200;
 
 /**
- * How the service behaves: `vague` answers nothing useful and changes nothing, `refusing` accepts no scene, and in `for
- * others` another account has signed in.
+ * How the service behaves. `vague`: it answers with empty data and saves nothing. `refusing`: it accepts no scene. `for
+ * others`: another account has signed in on this PC.
  */
 export type Mood = ServiceMood | 'vague' | 'refusing' | 'for others';
 
@@ -77,7 +77,7 @@ export function createScenesStage({ isOnDisk }: ScenesStageOptions) {
   const preferences = { readPrefs: () => ({}), writePref: () => undefined };
   const account = createAccount(fetchAsSignedIn, {
     preferences,
-    isBroadcastOn: () => isLive,
+    isBroadcastOn: () => hasObsStarted,
     onPresence: () => {},
     onGuest: () => {},
     onOwnerChanged: () => {},
@@ -100,8 +100,7 @@ export function createScenesStage({ isOnDisk }: ScenesStageOptions) {
   const lastShow = new LastShow();
   eraseDisk();
   let running: PaperObs | undefined;
-  /** Whether OBS has been started since the beginning of the simulated evening. */
-  let isLive = false;
+  let hasObsStarted = false;
   /** Whether the next OBS replaces an OBS that has crashed. */
   let goesOn = false;
 
@@ -114,7 +113,7 @@ export function createScenesStage({ isOnDisk }: ScenesStageOptions) {
     handlers: scenes.handlers,
     /** Signs an account in on this PC. Returns false if it is signed in already. */
     signIn(name: AccountName): boolean {
-      if (!isLive || service.signedIn === name) return false;
+      if (!hasObsStarted || service.signedIn === name) return false;
       service.signIn(name);
       trouble.mood = name === 'A' ? 'answering' : 'for others';
       account.signedIn();
@@ -169,7 +168,7 @@ export function createScenesStage({ isOnDisk }: ScenesStageOptions) {
         apiFetch,
       } as unknown as SteeredStudio);
       running = obs;
-      isLive = true;
+      hasObsStarted = true;
       scenes.began({
         handle,
         password: '',

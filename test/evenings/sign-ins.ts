@@ -1,6 +1,6 @@
 /**
  * Makes the streamer or somebody else sign in on this PC. A running broadcast stays with the account that began it, and
- * the other account must not learn of it.
+ * the other account must not learn of the broadcast.
  */
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import { listOf, recordOf } from '#shared/outside-data.ts';
@@ -10,7 +10,7 @@ import type { AccountName, PaperAccount } from './paper-account.ts';
 import type { Events } from './play-events.ts';
 import type { Stage } from './stage.ts';
 
-/** Tells whether a broadcast is on. At some moments neither "on" nor "over" is certain. */
+/** What the test knows about the broadcast. At some moments, nobody can tell whether a broadcast is on or over. */
 export interface Broadcast {
   readonly app: () => App | undefined;
   /** Whether viewers have seen the broadcast, and nothing has happened since that can end the broadcast. */
@@ -26,19 +26,19 @@ export interface Broadcast {
 }
 
 /**
- * The evening accepts it if the app writes to these addresses for the signed-in account while the broadcast of another
- * account is on air.
+ * No fault: while one account is on air and another account is signed in, the app can write to these addresses for the
+ * signed-in account.
  */
 const SIGN_OF_LIFE = /^\/api\/(devices\/.*|streaming\/relay\/(desktop-state|remote-golive\/ack))$/;
 /**
- * The address for reports on how the app is used. After a broadcast, the evening accepts it if the app reports sources
+ * The address to which the app reports how it is used. No fault: after a broadcast, the app can report sources there
  * that the previous account has left connected.
  */
 const USAGE = '/api/analytics/desktop-event';
 const CHANGE_MS = 5000;
 /**
- * An old Go Live is a Go Live that the streamer pressed on the phone while the app was closed or worked for another
- * account. Old Go Lives get numbers above 1,000,000. All other Go Lives from the phone are numbered from 1.
+ * Each Go Live on the phone has a number. Numbers above 1,000,000 mark an old Go Live: the streamer pressed it while
+ * the app was closed or worked for another account.
  */
 const FIRST_OLD_GO_LIVE = 1_000_000;
 const SETUPS = ['pc_scenes_sends', 'pc_sends', 'pc_studio'] as const;
@@ -46,7 +46,7 @@ const SETUPS = ['pc_scenes_sends', 'pc_sends', 'pc_studio'] as const;
 export class SignIns {
   #wrong: string | undefined;
   #goLives = FIRST_OLD_GO_LIVE;
-  /** The last moment at which the broadcast certainly belonged to the account that began it. */
+  /** The latest time at which the broadcast certainly belonged to the account that began it. */
   #keptUntil = 0;
   /** Sources that started before this time belong to the previous account. */
   #newFrom = 0;
@@ -136,7 +136,7 @@ export class SignIns {
       ? this.broadcast.isOn() || this.broadcast.isOver()
       : !this.broadcast.isEnding();
     const isAnother = account !== service.signedIn;
-    // Refuses another account's sign-in while nobody can tell whether the broadcast is on or over.
+    // Another account can't sign in while nobody can tell whether the broadcast is on or over.
     if (!app || (isAnother && (!isSure || service.isOwnerUnheard))) return false;
     if (isAnother) this.#keptUntil = steadyNow();
     service.signIn(account);

@@ -7,7 +7,7 @@ import { FRAME, KEYFRAME, SOUND, SOUND_HEADER, body, tag, videoHeader } from '#s
 import type { AccountName } from './paper-account.ts';
 import type { PaperServer, Publisher } from './paper-server.ts';
 
-/** The time between two pictures, in ms. */
+/** How much time passes between two pictures of a simulated source, in ms. */
 export const FRAME_MS = 200;
 const SILENCE_MS = 60_000;
 
@@ -15,7 +15,7 @@ export type Origin = 'OBS' | 'the phone' | 'the studio' | 'the card';
 
 export interface Picture {
   readonly recordedAt: number;
-  /** Whether viewers may see this picture at all, now or later. */
+  /** Whether viewers may ever see this picture, at once or after the stream delay. */
   readonly isForViewers: boolean;
 }
 
@@ -124,7 +124,7 @@ export class Feed {
   sendNext(isForViewers = true): void {
     this.timestamp += FRAME_MS;
     if (!this.hasPicture) this.steadySince = steadyNow();
-    // Breaks the connection after a minute without data, as a real server would.
+    // A real server breaks the connection after a minute without data.
     if (steadyNow() - this.#heardAt > SILENCE_MS) this.lose();
     if (this.isStalled) return;
     this.#heardAt = steadyNow();
@@ -141,8 +141,8 @@ export class Feed {
   }
 
   /**
-   * Shows the app that the source is still connected, but sends neither picture nor sound. Simulated evenings without
-   * picture and sound run faster.
+   * Keeps the connection to the app alive without sending picture or sound. Simulated evenings without picture and
+   * sound run faster.
    */
   showLife(): void {
     if (!this.isStalled) this.publisher.send();
@@ -158,7 +158,7 @@ export class Feed {
 }
 
 export interface ObsWorld {
-  /** Returns the app's own server. Returns undefined while it is closed. */
+  /** Returns the app's server that receives the picture of OBS. Returns undefined while this server is closed. */
   readonly ingest: () => PaperServer | undefined;
   readonly path: string;
   readonly newEncoder: () => Encoder;
@@ -225,7 +225,7 @@ export class Obs {
       this.stopStreaming();
       return this.onLost();
     }
-    // Gives up after the last try, as OBS does. The streamer would have to press "Start streaming" again.
+    // After its last try to connect, OBS gives up. The streamer would have to press "Start streaming" again.
     if (retries === RETRIES) this.stopStreaming();
     else this.#retry = setTimeout(() => this.#connect(retries + 1), FIRST_RETRY_MS * 1.5 ** Math.min(retries, 8));
   }

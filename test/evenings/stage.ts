@@ -17,7 +17,7 @@ export const RELAYS = ['relay-a', 'relay-b', 'pod'] as const;
 const PHONE_RELAY = 'phone-relay';
 export const phoneUrlOf = (account: AccountName) => `rtmp://${PHONE_RELAY}:1935/live/${keyOf(account, 'phone')}`;
 
-/** For how long a simulated process hangs each time, in ms. */
+/** How long a simulated process stands still when it hangs, in ms. */
 export const HANG_MS = 3000;
 /** How long viewers see the card after the last source has gone, in seconds. Then the broadcast ends. */
 export const GRACE_SEC = 30;

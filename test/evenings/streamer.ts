@@ -1,6 +1,6 @@
 /**
- * Plays the role of the streamer at the PC and on the phone, and remembers after each press which sources the evening
- * accepts on air. A function returns false if the streamer can't press the button at the moment.
+ * Plays the role of the streamer at the PC and on the phone, and remembers after each press what viewers may see. A
+ * function returns false if the streamer can't press the button at the moment.
  */
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import type { StatusEvent } from '#protocol/streaming-snapshot.ts';
@@ -11,17 +11,22 @@ import { RELAY_STATUS } from './paper-service.ts';
 import type { Origin } from './sources.ts';
 import { GRACE_SEC, HANG_MS, phoneUrlOf, type Stage } from './stage.ts';
 
-/** How long the broadcast may continue after a Stop, in ms, even if both processes of the app hang in the meantime. */
+/**
+ * How long viewers may still see the broadcast after a Stop, in ms. Both processes of the app can hang in that time.
+ */
 const OFF_AIR_MS = 4000 + 2 * HANG_MS;
 /** How long the media process may take to learn of a Stop, in ms. */
 export const HEARD_MS = 2 * HANG_MS;
 /**
- * How long after its start the hidden OBS may be on air without a Go Live, in ms. If the phone is on air when the
- * hidden OBS starts, viewers see the hidden OBS in place of the phone until the app ends the broadcast.
+ * For how long after its start the hidden OBS may be on air without a Go Live, in ms. If the phone is on air at the
+ * start, viewers see the hidden OBS in place of the phone until the app ends the broadcast.
  */
 const TAKEOVER_MS = 4000 + HANG_MS;
 
-/** How long the streamer's OBS may be disconnected and still continue its broadcast, in ms. */
+/**
+ * If the streamer's OBS loses its connection, it may continue the same broadcast when it connects again within this
+ * time, in ms.
+ */
 const OBS_BACK_MS = 20_000;
 
 /** The status that the service reports for the relay after the service has ended the broadcast. */
@@ -30,52 +35,44 @@ export const STOPPED_BY_SERVICE = {
   shared: { reconnectCardEnabled: true, reconnectGraceSec: GRACE_SEC, studioDesired: false, cloudEnabled: false },
 };
 
-/** Ignores that a request fails, because the media process can crash before it answers. */
+/** Ignores that a request has failed. The media process can crash before it answers. */
 const CRASHED = () => {};
 
 export class Streamer {
   app: App | undefined;
   delay = new Delay();
-  /** Whether the streamer has gone live. `open` means that nobody can tell whether the broadcast continues or ends. */
-  goLive: 'ordered' | 'open' | 'none' = 'none';
-  /** When the streamer last pressed Go Live. */
-  pressedAt = 0;
+  /**
+   * Whether the streamer has gone live. `unsure` means that nobody can tell whether the app continues or ends the
+   * broadcast.
+   */
+  goLive: 'ordered' | 'unsure' | 'none' = 'none';
+  goLivePressedAt = 0;
   /** When a Go Live last began a new broadcast. */
   beganAt = 0;
+  goLiveAnsweredAt = 0;
   /**
-   * When the app answered the latest Go Live. The app asks the service before it answers, and sources can disconnect in
-   * the meantime.
+   * Whether the streamer's own OBS may be on air without a Go Live, for example because the streamer has pressed "Start
+   * streaming" in this OBS.
    */
-  heardAt = 0;
-  /**
-   * Whether the streamer's own OBS belongs on air without a Go Live, for example because the streamer has started to
-   * stream in this OBS. The hidden OBS belongs on air only after a Go Live.
-   */
-  #isObsAsked = false;
-  /** Whether the last Go Live has only undone a Stop, so that the streamer's OBS continues its own broadcast. */
+  #isObsAllowed = false;
+  /** Whether the latest Go Live has only undone a Stop, so that the streamer's OBS continues its own broadcast. */
   #isObsReleased = false;
   #mayEnd = false;
-  /**
-   * Whether the evening accepts it if the app keeps the streamer's OBS on air after the end of a broadcast that was
-   * begun with Go Live.
-   */
-  #isObsAskedSince = false;
+  /** Whether the streamer's OBS may stay on air after the app has ended a broadcast that was begun with Go Live. */
+  #isObsAllowedAfterwards = false;
   #followedAt = 0;
   #offAirBy = 0;
-  /** Whether the latest broadcast was stopped. False again after a Go Live. */
+  /** Whether the streamer has stopped the latest broadcast. A Go Live sets the value back to false. */
   isStopped = false;
   stoppedAt = 0;
   #recordedUntil = 0;
-  /** The latest time at which the streamer's OBS was still connected to the app. */
-  #obsSeenAt = 0;
-  /** When the streamer's OBS last sent a picture. */
-  #obsShownAt = 0;
+  #obsConnectedAt = 0;
+  #obsPictureAt = 0;
   #endedForEveryoneAt = -Infinity;
   #hasQuit = false;
   /** The stream delay that was last set on the phone of each account. The service keeps reporting it to the app. */
   readonly #delayOnPhone: Record<AccountName, number | 'cut'> = { A: 0, B: 0 };
-  /** When the PC last woke up from a long sleep. */
-  #wokeAt = -Infinity;
+  #wokeFromLongSleepAt = -Infinity;
   awayUntil = 0;
 
   constructor(
@@ -87,10 +84,7 @@ export class Streamer {
     return this.#isAsked(origin, this.delay.mostMs) || steadyNow() <= this.#offAirBy;
   }
 
-  /**
-   * Returns whether the evening accepts it if the app shows viewers the picture that a source makes now, at once or
-   * after the stream delay.
-   */
+  /** Returns whether viewers may ever see the picture that a source makes now, at once or after the stream delay. */
   mayRecord(origin: Origin): boolean {
     return this.#isAsked(origin, 0) || steadyNow() <= this.#recordedUntil;
   }
@@ -98,13 +92,13 @@ export class Streamer {
   /** Whether the streamer has begun a broadcast, and nothing has happened since that can end the broadcast. */
   get isBroadcastDue(): boolean {
     const isObsNew = this.#isObsReleased || this.stage.obs.startedAt > this.stoppedAt + HEARD_MS;
-    const isObsDue = this.goLive === 'none' && this.#isObsAsked && isObsNew;
+    const isObsDue = this.goLive === 'none' && this.#isObsAllowed && isObsNew;
     return !this.#mayEnd && (this.goLive === 'ordered' || isObsDue);
   }
 
   #isAsked(origin: Origin, delayMs: number): boolean {
     const isTakeover = origin === 'the studio' && steadyNow() - this.stage.studio.startedAt < TAKEOVER_MS + delayMs;
-    return this.goLive !== 'none' || (this.#isObsAsked && origin !== 'the studio') || isTakeover;
+    return this.goLive !== 'none' || (this.#isObsAllowed && origin !== 'the studio') || isTakeover;
   }
 
   // The following functions start and quit the app, and press its buttons.
@@ -127,12 +121,12 @@ export class Streamer {
   }
 
   /**
-   * Quits the app, which ends the broadcast. If OBS keeps streaming, it goes on air again when the app is started the
-   * next time.
+   * Quits the app, which ends the broadcast. If the streamer's OBS keeps sending, OBS goes on air again at the next
+   * start of the app.
    */
   quitApp(): boolean {
     return this.#inApp((app) => {
-      this.#isObsAsked = (this.#isObsAsked || this.goLive !== 'none') && this.stage.obs.isStreaming;
+      this.#isObsAllowed = (this.#isObsAllowed || this.goLive !== 'none') && this.stage.obs.isStreaming;
       this.goLive = 'none';
       this.#goOffAir();
       this.#hasQuit = true;
@@ -145,14 +139,15 @@ export class Streamer {
     if (!service.isOwnerSignedIn) return this.#pressForOthers();
     return this.#inApp(({ ask }) => {
       this.#beginAnew();
-      // This Go Live changes nothing if the previous Go Live has already put OBS on air again.
-      const isSaid = this.#isObsReleased && this.stage.obs.isStreaming;
+      // Whether an earlier Go Live has already put the streamer's OBS on air again. Another Go Live then changes
+      // nothing.
+      const isObsOnAirAgain = this.#isObsReleased && this.stage.obs.isStreaming;
       if (this.goLive === 'none') this.beganAt = steadyNow();
-      this.goLive = this.#isEndUnread || isSaid ? 'open' : 'ordered';
+      this.goLive = this.#isEndUnread || isObsOnAirAgain ? 'unsure' : 'ordered';
       this.isStopped = false;
       if (service.isOwnerUnheard) this.mayEnd();
-      this.#followedAt = this.pressedAt = this.heardAt = steadyNow();
-      ask('golive.start', { mode: 'local' }, () => (this.heardAt = steadyNow()));
+      this.#followedAt = this.goLivePressedAt = this.goLiveAnsweredAt = steadyNow();
+      ask('golive.start', { mode: 'local' }, () => (this.goLiveAnsweredAt = steadyNow()));
     });
   }
 
@@ -161,11 +156,11 @@ export class Streamer {
    */
   #pressForOthers(): boolean {
     if (!this.isBroadcastDue) return false;
-    if (!this.stage.service.isAccountKnown) this.goLive = 'open';
+    if (!this.stage.service.isAccountKnown) this.goLive = 'unsure';
     return this.#inApp(({ ask }) => ask('golive.start', {}));
   }
 
-  /** Presses Stop. The Stop `of the relay` also turns the relay off. */
+  /** Presses Stop. With `of the relay`, the press also turns the relay off. */
   pressStop(where: 'on the page' | 'in the tray' | 'of the relay'): boolean {
     const { state, isGoLiveOrdered } = this.app?.streaming.shadow ?? {};
     const isOffered = state === 'live' || isGoLiveOrdered === true;
@@ -187,9 +182,9 @@ export class Streamer {
       const { obs, studio } = this.stage;
       const { runsLocalSwitcher, activeStreamPath } = streaming.shadow;
       const isMergedHere = studio.isStreaming || (runsLocalSwitcher && activeStreamPath?.startsWith('/live/') !== true);
-      // If the picture of the streamer's OBS goes out without the switcher on this PC, OBS stays on air after an "End
-      // for everyone".
-      this.#isObsAsked ||= !isMergedHere && this.goLive !== 'none' && obs.isStreaming;
+      // If viewers get the picture of the streamer's OBS without the switcher on this PC, OBS stays on air after an
+      // "End for everyone".
+      this.#isObsAllowed ||= !isMergedHere && this.goLive !== 'none' && obs.isStreaming;
       this.mayEnd({ byItself: !isMergedHere });
       this.#endedForEveryoneAt = steadyNow();
       process.enter(() => streaming.forceEndDesktopIrl());
@@ -217,8 +212,8 @@ export class Streamer {
   }
 
   /**
-   * Notes the new stream delay. As long as the app doesn't know that this PC has a new owner, the evening accepts it if
-   * the app ignores the new delay.
+   * Notes the new stream delay. No fault: the app can ignore the new delay while it doesn't know yet that this PC has a
+   * new owner.
    */
   #changeDelay(sec: number): void {
     this.delay.change(this.stage.service.isOwnerUnheard ? undefined : sec);
@@ -237,8 +232,8 @@ export class Streamer {
 
   letStopCutDelay(on: boolean): boolean {
     return this.#inApp(({ ask }) => {
-      // If a stream delay was set on the phone, viewers may see the delayed part after a Stop, whatever the streamer
-      // chooses on this PC. The phone's settings can replace that choice.
+      // The phone's settings can replace what the streamer chooses on this PC. So if a stream delay was set on the
+      // phone, viewers may see the delayed part after a Stop.
       this.delay.playsOut = !on || this.stage.service.account.isDelayAsked;
       ask('delay.drainOnStop', { on: !on });
     });
@@ -252,7 +247,7 @@ export class Streamer {
   /** Sets the stream delay on the phone. The app learns of it from the service. */
   askForDelay(sec: number | 'cut'): void {
     const isCut = sec === 'cut';
-    // Notes whether the phone changes the stream delay. If it sets the same delay again, the app notices nothing.
+    // If the streamer sets the same stream delay on the phone again, the app notices nothing.
     const { owner } = this.stage.service;
     const isNews = this.#delayOnPhone[owner] !== sec;
     this.#delayOnPhone[owner] = sec;
@@ -282,7 +277,7 @@ export class Streamer {
     const { obs } = this.stage;
     if (obs.isStreaming || this.#isHandedOver) return false;
     this.#beginAnew();
-    this.#isObsAsked = this.#isObsAskedSince = true;
+    this.#isObsAllowed = this.#isObsAllowedAfterwards = true;
     if (this.stage.service.isOwnerUnheard) this.mayEnd({ byItself: true });
     obs.startStreaming();
     return true;
@@ -313,7 +308,10 @@ export class Streamer {
     });
   }
 
-  /** Ends all sources for longer than viewers see the card. After that time the phone connects again. */
+  /**
+   * Ends all sources. After `ms`, the phone connects again. By then, the broadcast is over, because viewers have seen
+   * the card for its full time.
+   */
   stayAway(ms: number): boolean {
     const { obs, phone, studio } = this.stage;
     if (![obs, phone, studio].some(({ feed }) => feed)) return false;
@@ -344,15 +342,15 @@ export class Streamer {
     this.#recordedUntil += ms;
     this.#followedAt += ms;
     this.delay.wait();
-    // Treats a short sleep right after a long sleep as a part of the long one.
-    const isStillWaking = steadyNow() - ms - this.#wokeAt <= HANG_MS;
+    // A short sleep right after a long sleep counts as a part of the long sleep.
+    const isStillWaking = steadyNow() - ms - this.#wokeFromLongSleepAt <= HANG_MS;
     if (ms <= GRACE_SEC * 1000 && !isStillWaking) return;
-    this.#wokeAt = steadyNow();
+    this.#wokeFromLongSleepAt = steadyNow();
     const { isStreaming, feed } = this.stage.obs;
     this.stopped();
-    // If the streamer has pressed "Start streaming" in OBS, but OBS isn't connected to the app now, OBS goes on air
-    // without a Go Live as soon as it connects.
-    this.#isObsAsked = isStreaming && !feed;
+    // If the streamer has pressed "Start streaming" in OBS, but OBS isn't connected to the app, OBS goes on air without
+    // a Go Live as soon as it connects.
+    this.#isObsAllowed = isStreaming && !feed;
     this.#offAirBy = steadyNow() + OFF_AIR_MS;
   }
 
@@ -361,8 +359,8 @@ export class Streamer {
   }
 
   /**
-   * Accepts the end of a broadcast that the streamer's OBS has just begun. When the media process crashes, it is
-   * possible that the app doesn't know of this broadcast yet.
+   * Notes that the media process has crashed. No fault: if another account is signed in, the app can end a broadcast
+   * that the streamer's OBS has just begun, because the app may not know of that broadcast yet.
    */
   mediaProcessDied(): void {
     const isObsNew = steadyNow() - this.stage.obs.startedAt < OBS_BACK_MS;
@@ -380,13 +378,10 @@ export class Streamer {
   }
 
   get isAsked(): boolean {
-    return this.app !== undefined && (this.goLive !== 'none' || this.#isObsAsked);
+    return this.app !== undefined && (this.goLive !== 'none' || this.#isObsAllowed);
   }
 
-  /**
-   * Whether another account is signed in on this PC and can take over the PC, because the broadcast has ended or is
-   * ending.
-   */
+  /** Whether another account is signed in and may take over this PC, because the broadcast has ended or may end. */
   get #isHandedOver(): boolean {
     return !this.stage.service.isOwnerSignedIn && !this.isBroadcastDue;
   }
@@ -404,8 +399,8 @@ export class Streamer {
   }
 
   /**
-   * Notes that a new broadcast can't use the platforms that the app knows, as long as the app doesn't know who is
-   * signed in.
+   * Notes that the streamer begins a new broadcast. If the app doesn't know who is signed in, it must read the list of
+   * platforms again.
    */
   #beginAnew(): void {
     const { isAccountKnown, account } = this.stage.service;
@@ -423,7 +418,7 @@ export class Streamer {
     this.endStudio();
     this.isStopped = true;
     this.stoppedAt = steadyNow();
-    this.#isObsAsked = obs.isStreaming && !obs.hasArrived;
+    this.#isObsAllowed = obs.isStreaming && !obs.hasArrived;
     this.#isObsReleased = this.#mayEnd = false;
     const isDelayUsed = this.delay.mostMs > 0 || service.account.isDelayAsked;
     this.delay = new Delay();
@@ -439,38 +434,36 @@ export class Streamer {
   #goLiveEnds(): void {
     this.stoppedAt = steadyNow();
     this.goLive = 'none';
-    this.#isObsAsked = false;
+    this.#isObsAllowed = false;
     this.#isObsReleased = false;
     this.#mayEnd = false;
     this.#goOffAir();
   }
 
   /**
-   * Notes an event after which the evening accepts it if the app ends the broadcast. It is possible that the app learns
-   * of the event late or never.
+   * Notes an event that can end the broadcast. From now on, the test accepts it if the app ends the broadcast, and also
+   * if the app continues it.
    */
   mayEnd({ byItself = false, isCardOver = false } = {}): void {
     this.#mayEnd = true;
-    // Whether the streamer's OBS can begin a new broadcast after the app has ended the present broadcast. The app ends
-    // a broadcast when viewers have seen the card for its full time.
+    // Whether the streamer's OBS can begin a broadcast of its own. That can happen when viewers have seen the card for
+    // its full time and the app has ended the present broadcast.
     const isObsLeft = isCardOver && this.goLive !== 'none' && this.stage.obs.isStreaming;
-    // After the app has ended a broadcast without a Stop, the evening accepts it if the app shows the streamer's OBS
-    // without a Go Live.
-    this.#isObsAskedSince = byItself && (this.#isObsAsked || isObsLeft);
-    if (this.goLive === 'ordered') this.goLive = 'open';
+    // No fault: if the app has ended a broadcast without a Stop, the streamer's OBS can be on air without a Go Live.
+    this.#isObsAllowedAfterwards = byItself && (this.#isObsAllowed || isObsLeft);
+    if (this.goLive === 'ordered') this.goLive = 'unsure';
   }
 
   /**
-   * Whether the evening accepts it if the app ends the broadcast now. An "End for everyone" from another device can
-   * take effect a little late.
+   * Whether the app may end the broadcast now. An "End for everyone" from another device can take effect a little late.
    */
   get isEndExpected(): boolean {
     return this.#mayEnd || steadyNow() - this.#endedForEveryoneAt < HANG_MS;
   }
 
   /**
-   * Whether the broadcast was ended at the service, but the app hasn't read so yet. If the streamer presses Go Live
-   * now, the app can end the new broadcast as well.
+   * Whether the service has ended the broadcast, but the app hasn't read so yet. If the streamer presses Go Live now,
+   * the app can end the new broadcast as well.
    */
   get #isEndUnread(): boolean {
     const { state, answers } = this.stage.service;
@@ -479,8 +472,8 @@ export class Streamer {
   }
 
   /**
-   * Notes if the app has ended the broadcast for a good reason. Returns false if viewers have another delay than the
-   * streamer has set.
+   * Notes the end of the broadcast if the app has ended it for a good reason. Returns false if the stream delay isn't
+   * what the streamer has set.
    */
   look(): boolean {
     const { delayTargetSec = 0, delayDraining = false } = this.app?.streaming.shadow ?? {};
@@ -490,23 +483,23 @@ export class Streamer {
     if (!isOwnerSure || feeds.some(({ hasPicture }) => !hasPicture)) this.delay.wait();
     const isDelayKept = !this.app || this.delay.look(this.stage.service.account.delayReadAt, delayTargetSec);
     // Finds out whether the streamer's OBS has been disconnected or without a picture for too long. If another account
-    // is signed in by then, the evening accepts it if the app ends the broadcast.
-    if (obs.feed || !this.#isObsAsked) this.#obsSeenAt = steadyNow();
-    if (obs.feed?.hasPicture || !this.#isObsAsked || this.goLive !== 'none') this.#obsShownAt = steadyNow();
+    // is signed in, the app may then end the broadcast.
+    if (obs.feed || !this.#isObsAllowed) this.#obsConnectedAt = steadyNow();
+    if (obs.feed?.hasPicture || !this.#isObsAllowed || this.goLive !== 'none') this.#obsPictureAt = steadyNow();
     const isSeen = !delayDraining && [...this.stage.pc.ffmpegs].some(({ isPull }) => !isPull);
     const isObsGone =
-      steadyNow() > this.#obsSeenAt + OBS_BACK_MS ||
-      steadyNow() > this.#obsShownAt + GRACE_SEC * 1000 ||
-      (this.#isObsAsked && this.goLive === 'none' && !obs.isStreaming && !isSeen);
+      steadyNow() > this.#obsConnectedAt + OBS_BACK_MS ||
+      steadyNow() > this.#obsPictureAt + GRACE_SEC * 1000 ||
+      (this.#isObsAllowed && this.goLive === 'none' && !obs.isStreaming && !isSeen);
     if (!this.stage.service.isOwnerSignedIn && isObsGone) this.mayEnd();
     const isFollowed = this.#isObsReleased || this.app?.streaming.shadow.isGoLiveOrdered !== false;
     if (isFollowed || this.goLive === 'none') this.#followedAt = steadyNow();
     else if (this.#mayEnd && steadyNow() - this.#followedAt > 2 * HANG_MS) {
-      // After the app has ended the broadcast of a Go Live, the streamer's OBS can stay on air with a broadcast of its
-      // own. The stream delay then stays as it is.
-      if (this.#isObsAskedSince && obs.feed) this.#goLiveEnds();
+      // The streamer's OBS can stay on air with a broadcast of its own after the app has ended the broadcast of a Go
+      // Live. The stream delay then stays as it is.
+      if (this.#isObsAllowedAfterwards && obs.feed) this.#goLiveEnds();
       else this.stopped();
-      this.#isObsAsked = this.#isObsAskedSince;
+      this.#isObsAllowed = this.#isObsAllowedAfterwards;
     }
     return isDelayKept;
   }
@@ -515,30 +508,28 @@ export class Streamer {
     this.onStatus(status);
     if (status.meta.reason === 'obs-released' && this.goLive !== 'none') {
       this.goLive = 'none';
-      this.#isObsAsked = this.#isObsAskedSince = this.#isObsReleased = true;
+      this.#isObsAllowed = this.#isObsAllowedAfterwards = this.#isObsReleased = true;
     }
-    // Whether the status reports that a broadcast has ended.
-    const isOver = ['donePublish', 'mode-flip-1b-idle', 'studio-ended'].includes(status.meta.reason);
-    if (!isOver) return;
-    if (this.#isObsAsked) this.#goOffAir();
-    this.#isObsAsked &&= this.stage.obs.isStreaming;
+    const isEnd = ['donePublish', 'mode-flip-1b-idle', 'studio-ended'].includes(status.meta.reason);
+    if (!isEnd) return;
+    if (this.#isObsAllowed) this.#goOffAir();
+    this.#isObsAllowed &&= this.stage.obs.isStreaming;
   }
 
   #goOffAir(): void {
     const { delay } = this;
     const playoutMs = delay.playsOut ? delay.mostMs : 0;
-    // Pressing Stop again doesn't shorten the time in which viewers get the delayed part of the broadcast.
+    // If the streamer presses Stop again, viewers still get the whole delayed part of the broadcast.
     this.#offAirBy = Math.max(this.#offAirBy, steadyNow() + OFF_AIR_MS + playoutMs);
     this.#recordedUntil = steadyNow() + (delay.isSet ? HEARD_MS : OFF_AIR_MS);
   }
 
   get #isSomebodyThere(): boolean {
-    return this.app !== undefined && !this.#hasQuit && steadyNow() - this.#wokeAt > HANG_MS;
+    return this.app !== undefined && !this.#hasQuit && steadyNow() - this.#wokeFromLongSleepAt > HANG_MS;
   }
 
   #inApp(act: (app: App) => void): boolean {
-    // Returns false while the broadcast of the previous account ends, because nobody can tell for which account a press
-    // counts.
+    // While the broadcast of the previous account ends, nobody can tell for which account a press counts.
     return !this.#isHandedOver && this.#inAnyApp(act);
   }
 

@@ -66,8 +66,8 @@ const createEvening =
       }
     };
     /**
-     * Waits until viewers see the broadcast, or until the Go Live was refused for a good reason. If that takes too
-     * long, the test fails.
+     * Waits until viewers see the broadcast, or until the app has refused the Go Live for a good reason. If that takes
+     * too long, the test fails.
      */
     const passUntilOnAir = () => pass(Infinity, () => !judge.isDark || !judge.isLiveDue);
 
@@ -78,7 +78,7 @@ const createEvening =
     happens('the app starts');
     await pass(2000);
     await playEvents(EVENTS, async () => {
-      judge.stir();
+      judge.mayChangeRelay();
       await pass(Math.max(random.pick(PAUSES_MS), judge.quietMs));
       if (judge.isLiveDue && random.chance(0.5)) await passUntilOnAir();
     });

@@ -51,12 +51,12 @@ export function pressesHere(random: Random, { service, phone }: StudioStage, jud
     'the studio is turned on': press(() => false, 'studio.start', {}),
     'the streamer takes the cloud studio over': () =>
       judge.inApp(({ ask }) => {
-        judge.allow();
+        judge.becomeUnsure();
         ask('cloudStudio.takeover', undefined);
       }),
     'the streamer no longer waits for the cloud studio': () =>
       judge.inApp(({ ask, streaming }) => {
-        if (streaming.isBroadcasting) judge.allow();
+        if (streaming.isBroadcasting) judge.becomeUnsure();
         else judge.broadcastEnds();
         ask('cloudStudio.cancelGoLive', undefined);
       }),
@@ -106,7 +106,7 @@ export function pressesElsewhere(random: Random, stage: StudioStage, judge: Stud
       share(service.state, { cloudStudioEnabled: false });
     },
     'the cloud studio changes'() {
-      if (judge.isLiveDue) judge.allow();
+      if (judge.isLiveDue) judge.becomeUnsure();
       service.state.cloudStudio = random.pick(CLOUD_STUDIO);
       change(service.state, { cloudStudioInputOwner: service.state.cloudStudio.status === 409 ? 'phone' : 'desktop' });
     },

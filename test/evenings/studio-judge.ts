@@ -1,6 +1,6 @@
 /**
- * Keeps track of what the streamer has asked for on any device, and compares it with what viewers see. All times leave
- * out the sleep of the PC.
+ * Keeps track of what the streamer has asked for on any device, and compares it with what viewers see. The time in
+ * which the PC sleeps never counts.
  */
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import { DEFAULT_RECONNECT_GRACE_SEC } from '#shared/irl/cards/connection-card.ts';
@@ -13,8 +13,8 @@ import { WhosePicture } from './whose-picture.ts';
 
 const OFF_AIR_MS = 5000;
 /**
- * The longest time that the evening accepts between Go Live and the moment when viewers see the program, in ms. OBS can
- * need two starts, and a platform can fail at first.
+ * How long viewers may wait for the program after a Go Live, in ms. OBS can need two starts, and a platform can fail at
+ * first.
  */
 const ON_AIR_MS = 75_000;
 /** How long the app may take to notice a trouble, such as an OBS that hangs, and to start another OBS, in ms. */
@@ -23,26 +23,20 @@ export const DARK_MS = 3000;
 /** How long the app may take to send the program over another relay or without a relay, in ms. */
 const MOVE_MS = 15_000;
 /**
- * For how long the evening accepts it if the app lets the hidden OBS record without a broadcast, in ms. After a Go
- * Live, OBS can already record while the app still waits for the service.
+ * For how long the hidden OBS may record without a broadcast, in ms. After a Go Live, OBS can begin to record while the
+ * app still waits for the service.
  */
 const RECORDING_MS = 7000;
-/**
- * The longest stream delay that is set on a simulated evening, in ms, plus the few seconds by which viewers can get the
- * program even later.
- */
+/** How late viewers can get the program at most, in ms: the longest possible stream delay, and a few seconds more. */
 const MOST_LATE_MS = 45_000;
 /**
- * For how long a Stop on this PC can also cancel a Go Live on the phone, in ms. The app can't tell which was pressed
- * later.
+ * For how long after a press on this PC the app can ignore a Go Live on the phone, in ms. The app can't tell which of
+ * the two presses was later.
  */
 const STOPPED_MS = 50_000;
-/**
- * How long a broadcast without sources may continue, in ms. The app has to notice that they are gone, and then shows
- * the card for a while.
- */
+/** How long a broadcast may continue after all sources have gone, in ms. Viewers see the card in that time. */
 const AWAY_MS = DEFAULT_RECONNECT_GRACE_SEC * 1000 + 20_000;
-/** How long the test waits after the PC has woken up before it lets the next event happen, in ms. */
+/** How long after the PC has woken up the test waits before the next event, in ms. */
 const WAKING_MS = 11_000;
 
 export class StudioJudge {
@@ -50,12 +44,12 @@ export class StudioJudge {
   readonly picture: WhosePicture;
   readonly elsewhere: TurnedElsewhere;
   /**
-   * How late viewers can get the program, in ms. It is 0 on half of the simulated evenings, because with a stream delay
-   * the test can't tell exactly for how long viewers see nothing.
+   * How late viewers can get the program, in ms. On half of the evenings it is 0, because nobody sets a stream delay.
+   * The test can then tell exactly for how long viewers see nothing.
    */
   readonly lateMs: number;
-  /** Whether the program should be on air. `open` means that nobody can tell. */
-  #wish: 'live' | 'open' | 'none' = 'none';
+  /** Whether the program must be on air. `unsure` means that nobody can tell. */
+  #wish: 'live' | 'unsure' | 'none' = 'none';
   #presses = 0;
   #pressedAt = 0;
   #stoppedAt = 0;
@@ -65,22 +59,26 @@ export class StudioJudge {
   /** The time by which viewers must see the program again after something has interrupted it. */
   #backBy = 0;
   #interruptedUntil = 0;
-  /** Whether the phone has left during this broadcast. It is possible that the app then waits for the phone. */
+  /** Whether the phone has left during this broadcast. The app may then wait for the phone. */
   #isPhoneMissed = false;
   #quietUntil = 0;
   #recordingSince = 0;
   #refusal: string | undefined;
-  /** When the streamer's OBS last sent a picture, or the phone last continued the broadcast of that OBS. */
+  /**
+   * The latest time at which the broadcast of the streamer's OBS could be on air. When OBS has stopped sending, the
+   * phone can continue that broadcast.
+   */
   #obsOnAirAt = -Infinity;
   /** The latest time at which a source was connected or the hidden OBS was running. */
   #sourceAt = 0;
   /** Whether viewers have seen a picture since the last Go Live or Stop. */
   #hasBegun = false;
   /**
-   * The start time of an OBS that keeps sending after a Stop. Viewers must not see this OBS before the next Go Live.
+   * When the streamer's OBS was started, if it keeps sending after a Stop. Viewers must not see this OBS before the
+   * next Go Live.
    */
   #stoppedObs: number | undefined;
-  /** Until this time, the evening accepts it if viewers still see the last part of a stopped broadcast. */
+  /** Until this time, viewers may still see the last part of a stopped broadcast. */
   #endingUntil = 0;
 
   constructor(
@@ -116,7 +114,7 @@ export class StudioJudge {
     return this.#wish === 'none';
   }
 
-  /** Whether the evening accepts it if viewers still see the last part of a stopped broadcast. */
+  /** Whether viewers may still see the last part of a stopped broadcast. */
   get isEnding(): boolean {
     return this.isOver && this.#now <= this.#endingUntil;
   }
@@ -134,16 +132,13 @@ export class StudioJudge {
     const { obs, seen } = this.stage;
     const seenAt = Math.max(0, ...seen().map(({ at }) => at));
     const offAirAt = this.#stoppedAt + this.offAirMs;
-    // After a broadcast that nobody has stopped, viewers see the card until the app no longer waits for a source.
+    // If nobody has stopped the broadcast, viewers see the card until the app no longer waits for a source.
     const overAt = seenAt > offAirAt ? seenAt + AWAY_MS + this.lateMs : Math.max(offAirAt, seenAt + DARK_MS);
     const isObsOnItsWay = obs.isStreaming && !(obs.feed && steadyNow() > obs.feed.steadySince + ON_AIR_MS);
     return this.isOver && this.#now > overAt && !isObsOnItsWay;
   }
 
-  /**
-   * Whether another account is signed in on this PC and can take over the PC, because the broadcast has ended or is
-   * ending.
-   */
+  /** Whether another account is signed in and may take over this PC, because the broadcast has ended or may end. */
   get isHandedOver(): boolean {
     return !this.stage.service.isOwnerSignedIn && !this.isLiveDue;
   }
@@ -192,7 +187,7 @@ export class StudioJudge {
     return true;
   }
 
-  /** Whether the hidden OBS would certainly go on air with the next Go Live. */
+  /** Whether the next Go Live certainly shows the hidden OBS. */
   get isStudioNext(): boolean {
     const { stage, app } = this;
     if (!app) return false;
@@ -200,8 +195,8 @@ export class StudioJudge {
     // Whether a broadcast is on in which viewers don't see the hidden OBS. The streamer may have to stop such a
     // broadcast before Go Live can show the hidden OBS.
     const isTaken = isBroadcasting && (!stage.studio.isStreaming || this.isDark || this.#isPhoneMissed);
-    // Whether Go Live shows the streamer's OBS. If this OBS has disconnected while the media process was restarting,
-    // the app still believes that it is connected.
+    // Whether Go Live shows the streamer's OBS. The app can believe that this OBS is connected, although OBS has
+    // disconnected while the media process was restarting.
     const isObsNext = stage.obs.isStreaming || shadow.obsHeldBecause !== null;
     return stage.service.mood === 'answering' && this.#canObsStart && !isObsNext && !isTaken;
   }
@@ -213,7 +208,7 @@ export class StudioJudge {
 
   // The following functions note what the streamer presses on this PC.
 
-  #press(wish: 'live' | 'open' | 'none'): number {
+  #press(wish: 'live' | 'unsure' | 'none'): number {
     this.#wish = wish;
     if (wish !== 'none') this.#stoppedObs = undefined;
     this.picture.mayChange();
@@ -223,16 +218,16 @@ export class StudioJudge {
     return ++this.#presses;
   }
 
-  /** Notes a Go Live. Returns a function that takes the app's answer, because a refused Go Live changes nothing. */
+  /** Notes a Go Live. The returned function must get the app's answer, because a refused Go Live changes nothing. */
   goLive(isSure: boolean): (answer: unknown) => void {
-    // The app refuses the Go Live of another account, which changes nothing.
+    // Another account is signed in, so the app refuses the Go Live.
     if (!this.stage.service.isOwnerSignedIn) return () => {};
     const before = this.#wish;
     const stoppedObs = this.#stoppedObs;
     const isHeard = this.elsewhere.isEndTold && !this.stage.service.isOwnerUnheard;
-    const press = this.#press(isSure && isHeard ? 'live' : 'open');
+    const press = this.#press(isSure && isHeard ? 'live' : 'unsure');
     if (this.#now >= this.#interruptedUntil) this.picture.goLive(this.isLiveDue);
-    this.picture.studioMayBeAsked();
+    this.picture.studioMayBeWanted();
     return (answer) => {
       const { ok, error } = recordOf(answer);
       if (ok !== false || press !== this.#presses) return;
@@ -241,19 +236,19 @@ export class StudioJudge {
         this.broadcastEnds();
         this.#stoppedObs = stoppedObs;
       }
-      // The app has refused the latest Go Live. If viewers see nothing yet after an earlier Go Live, nobody can tell
-      // whether the earlier Go Live still takes effect.
-      else if (this.isDark) this.#wish = 'open';
+      // The app has refused the latest Go Live, but may still follow an earlier Go Live whose picture viewers haven't
+      // seen yet.
+      else if (this.isDark) this.#wish = 'unsure';
     };
   }
 
-  /** Notes that nobody can tell from now on whether the hidden OBS should be on air. */
-  allow(): void {
-    this.#press('open');
-    this.picture.studioMayBeAsked();
+  /** Notes a press after which nobody can tell whether the hidden OBS must be on air. */
+  becomeUnsure(): void {
+    this.#press('unsure');
+    this.picture.studioMayBeWanted();
   }
 
-  /** Notes a Stop. It also cancels a Go Live that the phone has sent before. */
+  /** Notes a Stop. It also cancels a Go Live that the streamer has pressed on the phone before. */
   stop(): void {
     this.broadcastEnds();
     this.#wish = 'none';
@@ -264,7 +259,7 @@ export class StudioJudge {
 
   broadcastEnds(): void {
     if (!this.isOver) this.#endingUntil = this.#now + this.offAirMs;
-    this.#press(this.#isPhoneUnread ? 'open' : 'none');
+    this.#press(this.#isPhoneUnread ? 'unsure' : 'none');
     this.#stoppedAt = this.#now;
     this.#isPhoneMissed = false;
   }
@@ -272,8 +267,8 @@ export class StudioJudge {
   // The following functions note what the streamer presses on other devices.
 
   /**
-   * Whether the phone has sent a Go Live that the app hasn't read yet. Nobody can tell then whether it came before a
-   * Stop.
+   * Whether the streamer has pressed Go Live on the phone, but the app hasn't read so yet. Nobody can tell then whether
+   * a Stop on this PC was earlier or later.
    */
   get #isPhoneUnread(): boolean {
     const { service, pc } = this.stage;
@@ -289,8 +284,8 @@ export class StudioJudge {
   }
 
   /**
-   * Whether it counts as a Go Live if another device turns the hidden OBS on. It doesn't count if OBS is already
-   * running.
+   * Whether it counts as a Go Live if the streamer turns the hidden OBS on from another device. If this OBS is already
+   * running, it doesn't count.
    */
   get isStudioGoLive(): boolean {
     const { service, ownObs, pc } = this.stage;
@@ -305,14 +300,14 @@ export class StudioJudge {
   }
 
   goLiveElsewhere(isSure: boolean): void {
-    this.#press(isSure ? 'live' : 'open');
-    this.picture.studioMayBeAsked();
+    this.#press(isSure ? 'live' : 'unsure');
+    this.picture.studioMayBeWanted();
     this.#beginsBy += this.elsewhere.readMs;
   }
 
   endElsewhere(end: Switch, change: object): void {
     const isAtOnce = this.#now === this.#pressedAt;
-    this.allow();
+    this.becomeUnsure();
     this.elsewhere.end(end, change);
     if (!this.app || isAtOnce || this.#isPhoneUnread) this.elsewhere.isOvertaken();
   }
@@ -322,19 +317,19 @@ export class StudioJudge {
   /** Notes a trouble that can prevent the hidden OBS from going on air, but never ends its broadcast. */
   mayKeepOff(): void {
     const isInterrupted = this.#now < this.#interruptedUntil || !this.stage.studio.isStreaming;
-    // Right after a Stop, viewers can still see the end of the stopped broadcast.
+    // Whether viewers see the program. Right after a Stop, what they see can still be the end of the stopped broadcast.
     const isOnAir = !this.isDark && this.#now > this.#stoppedAt + this.offAirMs;
     if (isInterrupted || !isOnAir) this.mayTakeOff();
   }
 
   mayTakeOff(): void {
-    if (this.isLiveDue) this.#wish = 'open';
+    if (this.isLiveDue) this.#wish = 'unsure';
     this.picture.mayChange();
   }
 
   /**
-   * Notes that the phone leaves. If the hidden OBS was showing the phone's picture, the evening accepts it if the app
-   * ends the broadcast.
+   * Notes that the phone leaves. The app may then end the broadcast, because the hidden OBS may have been showing the
+   * phone's picture.
    */
   phoneLeaves(): void {
     this.mayTakeOff();
@@ -353,8 +348,10 @@ export class StudioJudge {
     this.#backBy = this.#now + ON_AIR_MS + this.lateMs;
   }
 
-  /** Notes an event after which the evening accepts it if the app sends the program over another relay. */
-  stir(): void {
+  /**
+   * Gives the app time to send the program over another relay, because the latest event may have made that necessary.
+   */
+  mayChangeRelay(): void {
     this.#backBy = Math.max(this.#backBy, this.#now + MOVE_MS);
   }
 
@@ -363,8 +360,8 @@ export class StudioJudge {
    * to the platforms instead.
    */
   cloudStudioLeft(): void {
-    // It is possible that the app doesn't know the streamer's platforms, because only the relay has needed them until
-    // now. The app can't read them while the service fails.
+    // The app may not know the streamer's platforms, because only the relay has needed them until now. While the
+    // service fails, the app can't read them.
     if (this.stage.service.mood !== 'answering') this.mayTakeOff();
     this.#backBy = Math.max(this.#backBy, this.#now + MOVE_MS + this.stage.service.lagMs);
   }
@@ -374,14 +371,14 @@ export class StudioJudge {
     return this.#quietUntil - this.#now;
   }
 
-  /** No source comes back, so the app ends the broadcast after a while. Makes the test wait until that has happened. */
+  /** Notes that no source comes back. The test then waits until the app has ended the broadcast. */
   stayAway(): void {
     this.#quietUntil = this.#now + AWAY_MS + this.lateMs + MOVE_MS;
   }
 
   /**
-   * Calls `then` after a pause without events. `then` presses a button on another device, and the app may ignore such a
-   * press shortly after a press on this PC.
+   * Calls `then` after a long pause. `then` presses a button on another device, and the app can ignore such a press if
+   * it follows a press on this PC too soon.
    */
   goElsewhere(then: () => void): void {
     const ms = STOPPED_MS + this.lateMs + 1;
@@ -390,8 +387,8 @@ export class StudioJudge {
   }
 
   sleptOvernight(): void {
-    // Notes that the app has ended the broadcast because of the sleep. An app that was started just when the sleep
-    // began ends nothing, because it begins its work only after the sleep.
+    // A night's sleep ends the broadcast. An app that was started just before the sleep ends nothing, because it begins
+    // its work only after the sleep.
     this.inApp(() => this.stop());
     this.#quietUntil = this.#now + WAKING_MS;
   }
@@ -402,7 +399,8 @@ export class StudioJudge {
   check(): string | undefined {
     const { ownObs } = this.stage;
     const end = this.elsewhere.look();
-    // If the relay is off, the end of the broadcast also takes the streamer's OBS off air. Otherwise OBS stays on air.
+    // If the streamer ends the broadcast on another device by turning the relay off, the streamer's own OBS goes off
+    // air, too.
     if (end === 'told' && this.elsewhere.isOn('relayOff')) this.picture.stopped();
     if (end === 'over' || this.#isGoneForGood()) this.broadcastEnds();
     const isSettled = this.#now > this.#pressedAt + MOVE_MS + this.lateMs;
@@ -411,7 +409,7 @@ export class StudioJudge {
     if (ownObs.running > 1) return 'two OBS run';
     if (!ownObs.isRecording || this.app?.streaming.shadow.isGoLiveOrdered) this.#recordingSince = this.#now;
     if (this.#now - this.#recordingSince > RECORDING_MS) return 'the studio records without a broadcast';
-    // Ignores the last pictures of the previous broadcast.
+    // Right after a press, viewers may still see the last pictures of the previous broadcast.
     const hasBegun = !this.isDark && this.#now > this.#pressedAt + DARK_MS + this.lateMs;
     if (hasBegun) this.#beginsBy = Math.min(this.#beginsBy, this.#now + MOVE_MS + this.lateMs);
     const isMissed = this.isLiveDue && this.isDark && this.#now > Math.max(this.#beginsBy, this.#backBy);
@@ -419,8 +417,8 @@ export class StudioJudge {
   }
 
   /**
-   * Returns a description of a source that is on air without a Go Live, or undefined. The evening accepts it if the app
-   * shows the streamer's OBS without a Go Live, and if the phone continues the broadcast of this OBS for a while.
+   * Returns a description of a source that is on air although nobody has pressed Go Live. Only the streamer's own OBS
+   * may be on air without a Go Live, and the phone may continue the broadcast of this OBS for a while.
    */
   #unasked(): string | undefined {
     const phoneAt = Math.max(0, ...this.stage.seen().map(({ origin, at }) => (origin === 'the phone' ? at : 0)));
@@ -434,8 +432,8 @@ export class StudioJudge {
   }
 
   /**
-   * Returns a description of the fault if viewers see an OBS whose broadcast the streamer has stopped, and no Go Live
-   * was carried out since.
+   * Returns a description of the fault if viewers see the streamer's OBS after a Stop, although nobody has pressed Go
+   * Live since.
    */
   #unstopped(): string | undefined {
     const { obs, seen, clock } = this.stage;

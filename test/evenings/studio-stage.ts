@@ -27,10 +27,7 @@ export function createStudioStage(random: Random, clock: PaperClock, isQuick: bo
   const { stage, stepMs, send, sentTo } = isQuick ? withoutMediaData(random) : withMediaData(random);
   const seen = new Map<string, Seen>();
   const seenBy = (hosts: readonly string[]) => hosts.flatMap((host) => seen.get(host) ?? []);
-  /**
-   * Returns whether the viewers of all platforms have seen a picture since `time`. The picture may also come from a
-   * relay.
-   */
+  /** Returns whether viewers have seen a picture since `time`: the viewers of every platform, or those of a relay. */
   const isLitSince = (time: number) => {
     const lit = (hosts: readonly string[]) => seenBy(hosts).filter(({ at }) => at > time).length;
     return lit(PLATFORMS) === PLATFORMS.length || lit(RELAYS) > 0;

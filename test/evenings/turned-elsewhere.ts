@@ -17,16 +17,16 @@ export class TurnedElsewhere {
   /** When each setting was on for the last time. */
   readonly #onAt = { endForEveryone: 0, relayOff: 0, studioOn: 0 };
   #answeringSince = 0;
-  /** When the streamer last ended the broadcast from another device, measured with `performance.now`. */
+  /** When the streamer last ended the broadcast on another device, measured with `performance.now`. */
   #endedSince = -Infinity;
   /**
-   * Until this time, the app can believe that the streamer's latest order to end the broadcast is outdated. The app
-   * then follows the order later.
+   * Until this time, the app may ignore the streamer's latest order to end the broadcast, because the order looks like
+   * an outdated answer of the service.
    */
   #doubtedUntil = 0;
   /**
-   * The streamer's latest order from another device to end the broadcast. Undefined if the app doesn't have to follow
-   * the order. The app must have ended the broadcast at the time `by`.
+   * The streamer's latest order from another device to end the broadcast, if the app still has to follow the order. The
+   * broadcast must be over at the time `by`.
    */
   #due: { readonly end: Switch; readonly by: number; isTold: boolean } | undefined;
 
@@ -84,8 +84,8 @@ export class TurnedElsewhere {
   }
 
   /**
-   * Notes that the streamer has pressed Go Live or Stop. After that, the app doesn't have to follow an older order from
-   * another device to end the broadcast.
+   * Notes that the streamer has pressed Go Live or Stop. The app then no longer has to follow an older order to end the
+   * broadcast.
    */
   isOvertaken(): void {
     this.#due = undefined;
@@ -96,8 +96,8 @@ export class TurnedElsewhere {
   }
 
   /**
-   * Returns `told` when the app learns that the streamer has ended the broadcast from another device. Returns `over`
-   * when the time is up in which the app had to end the broadcast.
+   * Returns `told` when the app learns that the streamer has ended the broadcast from another device. Returns `over` if
+   * the app should have ended the broadcast by now.
    */
   look(): 'told' | 'over' | undefined {
     for (const which of ['endForEveryone', 'relayOff', 'studioOn'] as const) {

@@ -25,7 +25,7 @@ export function upheavalsInObs(world: EditsWorld): Events {
     watch.obsEnds({ hasDied: options?.hasDied === true, isAway: obs.collection !== HOME });
     return stage.end(options);
   };
-  /** Accepts that a source which comes back in OBS has its old position and size. */
+  /** No fault: a source that comes back in OBS can have its old position and size. */
   const allowPlace = (id: number, tag: string, { positionX, boundsWidth }: PaperItem['transform']) => {
     wishes.allow(`${id} ${tag} x`, inFrame(positionX));
     if (boundsWidth) wishes.allow(`${id} ${tag} w`, inFrame(boundsWidth));
@@ -56,8 +56,7 @@ export function upheavalsInObs(world: EditsWorld): Events {
       undos.push(() => {
         if (tag === 'tag-cam' && hasWebcam(obs, id)) return;
         undo();
-        // Accepts the present settings of the source, because they may have been changed in another scene that contains
-        // it.
+        // The source can come back with newer settings, because the streamer may have changed them in another scene.
         const { level, url, video_device_id: deviceId } = obs.inputs.get(item.input)?.settings ?? {};
         watch.sayCopies(id, tag);
         wishes.allow(`${id} ${tag} there`, wasThere);
@@ -65,8 +64,7 @@ export function upheavalsInObs(world: EditsWorld): Events {
         wishes.allow(`${id} ${tag} visible`, item.isEnabled);
         wishes.allow(`${id} ${tag} level`, Number(level));
         wishes.allow(`${id} ${tag} url`, String(url));
-        // If the streamer has chosen a webcam for this scene, accepts the webcam that OBS shows now. Otherwise the
-        // evening expects no particular webcam.
+        // The source can come back with another webcam than the streamer has chosen for this scene.
         if (wishes.get(`${id} ${tag} deviceId`)) wishes.allow(`${id} ${tag} deviceId`, String(deviceId));
       });
     }),
@@ -79,7 +77,7 @@ export function upheavalsInObs(world: EditsWorld): Events {
       const name = `Group ${newNumber()}`;
       watch.group(id, tag, name);
       wishes.loseSight(`${id} ${tag} `);
-      if (itemsOf(obs, id, tag).length > 1) watch.forgetOne(id, tag);
+      if (itemsOf(obs, id, tag).length > 1) watch.forgetSettings(id, tag);
       return obs.group(sceneName, item, name);
     }),
     'a group is deleted in OBS': withItem(({ obs, sceneName, id, item, ref }) => {

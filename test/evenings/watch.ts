@@ -17,20 +17,20 @@ const SHOWN_AFTER_MS = 25_000;
 export const RETRY_MS = 65_000;
 
 /**
- * How much longer viewers may wait in total if a relay accepts the connection but takes no data, in ms. The app tries
- * such a relay twice.
+ * How much longer viewers may wait if a relay accepts the connection but takes no data, in ms. The app tries such a
+ * relay twice.
  */
 const RELAY_MS = 10_000;
 /**
- * How much longer viewers may wait if neither relay takes data. The app tries each for 16 s before it sends to the
- * platforms itself.
+ * How much longer viewers may wait if neither relay takes data, in ms. The app tries each relay for 16 s before it
+ * sends to the platforms itself.
  */
 const BOTH_RELAYS_MS = 33_000 - SHOWN_AFTER_MS;
 
 const PULL_BACK_MS = 10_000;
 /**
- * How long after a source's last picture the app can still wait for the source to return, in ms. Until then, the
- * evening accepts it if the app doesn't show a source whose picture has another size.
+ * How long the app can wait for a source to return, in ms. In the meantime, it needn't show another source whose
+ * picture has another size.
  */
 const SIZE_MS = 2 * GRACE_SEC * 1000;
 /** How long the app may take to end the broadcast after viewers have seen the card for its full time, in ms. */
@@ -38,7 +38,7 @@ const CARD_MS = 10_000;
 /** How long the app may take to send the delayed part of a broadcast and to end the broadcast, in ms. */
 const DRAINED_MS = 60_000;
 
-/** A source that viewers could see now, and the time since which they could see it. */
+/** A source that the app could show to viewers now, and the time since which the app could show it. */
 interface Showable {
   readonly feed: Feed;
   readonly since: number;
@@ -48,32 +48,27 @@ export class Watch {
   readonly #platforms: readonly Viewers[];
   readonly #relays: readonly Viewers[];
   readonly #wrongs: string[] = [];
-  /** For each platform, the time until which the evening accepts it if the app sends nothing to the platform. */
+  /** For each platform, the time until which the app may send nothing to the platform. */
   readonly #excusedUntil = new Map<string, number>();
-  /** The names of the sources that the app was able to show when the test last checked. */
-  #names = '';
-  /** When the app last became able or unable to show one of the sources. */
-  #neededSince = 0;
+  #showableNames = '';
+  #showableNamesSince = 0;
   #undrainedAt = 0;
   #mediaPid = 0;
   #pullEndedAt = 0;
-  /** The latest time at which a source sent a picture that the app could show, whether viewers saw it or not. */
+  /** The latest time at which the app could show a source, whether viewers saw the source or not. */
   #showableAt = 0;
-  /** The latest time at which at least one source was connected. */
-  #sourceAt = 0;
+  #sourceConnectedAt = 0;
   /**
-   * False if the last source left before the app had read how long to show the card. The app then uses its default
-   * time.
+   * Whether the app knew how long to show the card when the last source left. Otherwise the app uses its default time.
    */
   #wasGraceKnown = false;
-  /** Whether viewers have seen a picture since the last Go Live. */
-  #hasBegun = false;
+  #isSeenSinceGoLive = false;
   /**
-   * Whether the broadcast went over a relay when its account was last signed in. The streamer can have ended the
-   * broadcast at the relay since then, so the PC must not send it to the platforms itself.
+   * Whether a relay sent the broadcast to the platforms when the account was last signed in. Since then, the streamer
+   * may have ended the broadcast at the relay, so this PC must not send it to the platforms itself.
    */
   #isLeftToRelay = false;
-  /** The time since which all sources have been sending without a break. It begins anew when a source comes or goes. */
+  /** Since when all sources have been sending without a break. The time begins anew when a source comes or goes. */
   #steadySince = 0;
   #steadyFeeds = '';
 
@@ -118,7 +113,8 @@ export class Watch {
   }
 
   /**
-   * Allows a platform to show nothing for the next `ms` milliseconds. Allows it for all platforms if `host` names none.
+   * Allows a platform to show nothing for the next `ms` milliseconds. If `host` isn't the name of a platform, this
+   * function allows it for all platforms.
    */
   excuse(ms: number, host = ''): void {
     const excused = PLATFORMS.some((name) => name === host) ? [host] : PLATFORMS;
@@ -132,7 +128,8 @@ export class Watch {
    * part of a broadcast.
    */
   wake(): void {
-    // Notes which sources are still connected, because they can disconnect as soon as the PC is awake.
+    // Notes which sources are connected at the end of the sleep, because they can disconnect as soon as the PC is
+    // awake.
     this.#followAbsence();
     this.excuse(RETRY_MS);
     this.#undrainedAt = steadyNow();
@@ -150,11 +147,11 @@ export class Watch {
     this.#steadyFeeds = feeds;
     const { pid = 0 } = stage.pc.media ?? {};
     if (pid !== this.#mediaPid) {
-      // Gives the app more time, because the new media process has to start the program and its delay again.
+      // The new media process has to start the program and the stream delay again, which takes time.
       streamer.delay.mayBeLost();
       streamer.mediaProcessDied();
       this.excuse(0);
-      this.#hasBegun = false;
+      this.#isSeenSinceGoLive = false;
     }
     this.#mediaPid = pid;
     this.#followAbsence();
@@ -167,7 +164,8 @@ export class Watch {
     const showable = this.#showable();
     const now = steadyNow();
     for (const { name, server, latestLive } of this.#platforms) {
-      // The evening accepts it if the app sends no picture over a slow connection, no matter for how long.
+      // Whether a connection is too slow for the broadcast. The app may then send no picture over it, no matter for how
+      // long.
       const isNarrow = [name, ...RELAYS].some((host) => stage.serverOf(host).linePace < 1);
       if (!stage.isReachable(name) || server.isStuck || isNarrow) this.excuse(0, name);
       const litAt = Math.max(...[{ latestLive }, ...this.#relays].map((viewers) => viewers.latestLive?.at ?? 0));
@@ -192,8 +190,8 @@ export class Watch {
   }
 
   /**
-   * Returns whether the PC sends the rest of a stopped broadcast to a platform itself, although a relay did so before.
-   * That would be a fault.
+   * Returns whether this PC itself sends the rest of a stopped broadcast to a platform that got the broadcast from a
+   * relay before. That would be a fault.
    */
   #movesAfterStop(host: string, { recordedAt }: Picture): boolean {
     const { isStopped, stoppedAt } = this.streamer;
@@ -203,12 +201,12 @@ export class Watch {
   }
 
   /**
-   * Follows how long all sources have been gone. When the card has been shown long enough, the broadcast is over, and a
+   * Checks how long all sources have been gone. When the card has been shown long enough, the broadcast is over, and a
    * source that comes back needs another Go Live.
    */
   #followAbsence(): void {
     const { streamer, stage } = this;
-    const { pressedAt, heardAt } = streamer;
+    const { goLivePressedAt, goLiveAnsweredAt } = streamer;
     const litAt = Math.max(...[...this.#platforms, ...this.#relays].map(({ latestLive }) => latestLive?.at ?? 0));
     // The phone's picture reaches the PC only through an ffmpeg.
     const isPhonePulled = stage.ffmpeg.canLaunch || [...stage.pc.ffmpegs].some(({ isPull }) => isPull);
@@ -223,16 +221,18 @@ export class Watch {
     // Whether the switcher runs on this PC. If the relay switches between the sources instead, it can get the phone's
     // picture without the app knowing.
     const isMergedHere = stage.studio.isStreaming || streamer.app?.streaming.shadow.runsLocalSwitcher === true;
-    if (this.#feeds.some((feed) => feed) || !isMergedHere) this.#sourceAt = steadyNow();
-    // Ignores what viewers see right after a Stop, because it still belongs to the stopped broadcast.
-    const newFrom = Math.max(heardAt, streamer.stoppedAt + HEARD_MS);
-    if (this.#sourceAt === steadyNow() || heardAt >= this.#sourceAt) this.#hasBegun = litAt > newFrom;
+    if (this.#feeds.some((feed) => feed) || !isMergedHere) this.#sourceConnectedAt = steadyNow();
+    // Right after a Stop, viewers still see the stopped broadcast, so the test ignores that time.
+    const newFrom = Math.max(goLiveAnsweredAt, streamer.stoppedAt + HEARD_MS);
+    if (this.#sourceConnectedAt === steadyNow() || goLiveAnsweredAt >= this.#sourceConnectedAt)
+      this.#isSeenSinceGoLive = litAt > newFrom;
     const goneMs = (since: number, orderedAt: number) => steadyNow() - Math.max(since, orderedAt);
-    if (streamer.goLive === 'none' || goneMs(this.#showableAt, pressedAt) < GRACE_SEC * 1000 - CARD_MS) return;
+    if (streamer.goLive === 'none' || goneMs(this.#showableAt, goLivePressedAt) < GRACE_SEC * 1000 - CARD_MS) return;
     streamer.mayEnd({ byItself: true, isCardOver: true });
     const graceSec = isGraceKnown && this.#wasGraceKnown ? GRACE_SEC : DEFAULT_RECONNECT_GRACE_SEC;
     const cardMs = graceSec * 1000 + CARD_MS;
-    if (this.#hasBegun && goneMs(this.#sourceAt, heardAt) > cardMs + streamer.delay.mostMs) streamer.stopped();
+    if (this.#isSeenSinceGoLive && goneMs(this.#sourceConnectedAt, goLiveAnsweredAt) > cardMs + streamer.delay.mostMs)
+      streamer.stopped();
   }
 
   /** Whether the app has read how long viewers shall see the card. Until then the app uses its default. */
@@ -241,8 +241,8 @@ export class Watch {
   }
 
   /**
-   * Notes that the app has ended the broadcast of the hidden OBS without a Stop. The evening accepts it if the app had
-   * no source left.
+   * Notes that the app has ended the broadcast of the hidden OBS without a Stop. That is a fault if the app still had a
+   * source to show.
    */
   endedByItself(): void {
     if (this.streamer.goLive !== 'ordered' || this.streamer.isEndExpected) return;
@@ -253,8 +253,8 @@ export class Watch {
   }
 
   /**
-   * Returns the shortest stream delay that the evening accepts for a picture. After a source has left, the evening
-   * accepts it if the app sends the source's last pictures without a delay.
+   * Returns the shortest delay with which a picture may reach viewers, in ms. After a source has left, its last
+   * pictures may come without a delay.
    */
   #leastMs(encoder: Encoder, { recordedAt }: Picture): number {
     const isSourceThere = this.#feeds.some((feed) => feed?.encoder === encoder);
@@ -268,8 +268,8 @@ export class Watch {
   }
 
   /**
-   * Notes that the phone's picture has failed on its way to the PC. The broadcast can end then, as if the phone had
-   * stopped.
+   * Notes that this PC no longer gets the phone's picture, although the phone still sends it. The app may then end the
+   * broadcast, as if the phone had stopped.
    */
   pullEnds(): void {
     this.#pullEndedAt = this.#steadySince = steadyNow();
@@ -277,8 +277,8 @@ export class Watch {
   }
 
   /**
-   * Whether the app can know the list of platforms. Once it has read the list, it keeps using it while the service
-   * fails.
+   * Whether the app can know the list of platforms. Once the app has read the list, it keeps using the list while the
+   * service fails.
    */
   #canReadDestinations(): boolean {
     const { mood, answers } = this.stage.service;
@@ -291,12 +291,12 @@ export class Watch {
   #showable(): Showable[] {
     const needed = this.#needed();
     const names = Object.keys(needed).join();
-    if (names !== this.#names) this.#neededSince = steadyNow();
-    this.#names = names;
+    if (names !== this.#showableNames) this.#showableNamesSince = steadyNow();
+    this.#showableNames = names;
     return Object.values(needed).flatMap((feeds) => {
       const sending = feeds.flatMap((feed) => (feed?.hasPicture ? [feed] : []));
       const [feed] = sending;
-      const since = Math.max(this.#neededSince, ...sending.map(({ steadySince }) => steadySince));
+      const since = Math.max(this.#showableNamesSince, ...sending.map(({ steadySince }) => steadySince));
       return feed && sending.length === feeds.length ? [{ feed, since }] : [];
     });
   }
@@ -325,13 +325,13 @@ export class Watch {
   #patienceWith({ encoder: { size, picturesPerGroup } }: Feed): number {
     const shown = [...this.#platforms, ...this.#relays].flatMap(({ latestLive }) => latestLive ?? []);
     const delayMs = this.streamer.delay.mostMs;
-    // Includes pictures that viewers haven't seen yet, because they also determine the size of the program.
+    // Pictures that viewers haven't seen yet count, too, because they also determine the size of the program.
     const sent = this.stage.encoders.usedSince(steadyNow() - SIZE_MS - delayMs);
     const isOther = [...shown.map(({ encoder }) => encoder), ...sent].some((other) => other.size.width !== size.width);
     const { serverOf, ffmpeg } = this.stage;
     const stuck = RELAYS.filter((name) => serverOf(name).isStuck);
     const areBothStuck = stuck.includes('relay-a') && stuck.includes('relay-b');
-    // Adds the time in which each ffmpeg starts and waits for a key frame.
+    // Each ffmpeg needs time to start, and then waits for a key frame.
     const bothMs = BOTH_RELAYS_MS + 3 * (ffmpeg.takesMs + picturesPerGroup * FRAME_MS);
     const relayMs = areBothStuck ? bothMs : stuck.length > 0 ? RELAY_MS : 0;
     const graceSec = this.#isGraceKnown ? GRACE_SEC : DEFAULT_RECONNECT_GRACE_SEC;

@@ -5,13 +5,14 @@ import type { StudioStage } from './studio-stage.ts';
 export class WhosePicture {
   #shown: Origin | undefined;
   /**
-   * The source that viewers must see after the latest Go Live. Undefined if another source has come or gone since then.
+   * The source that viewers must see after the latest Go Live. Undefined if nobody can tell, for example because
+   * another source has come or gone since then.
    */
   #due: Origin | undefined;
-  /** Whether the broadcast of the streamer's OBS was stopped, but this OBS keeps sending and waits for a Go Live. */
+  /** Whether the streamer has stopped the broadcast of their own OBS, while this OBS keeps sending. */
   #isObsStopped = false;
-  /** Whether the streamer has pressed Go Live since the last Stop, possibly to put the hidden OBS on air. */
-  #isStudioAsked = false;
+  /** Whether the next Go Live may be meant for the hidden OBS. True after every Go Live, and false after a Stop. */
+  #mayWantStudio = false;
 
   constructor(private readonly stage: StudioStage) {}
 
@@ -22,28 +23,27 @@ export class WhosePicture {
   /** Whether the next Go Live certainly puts the streamer's own OBS on air again. */
   get isObsNext(): boolean {
     const { obs, ownObs, service } = this.stage;
-    const isStudioNext = this.#isStudioAsked && ownObs.running > 0;
+    const isStudioNext = this.#mayWantStudio && ownObs.running > 0;
     const isWaiting = this.#isObsStopped && this.is('OBS') && obs.isStreaming;
     return isWaiting && !isStudioNext && service.mood === 'answering';
   }
 
   /**
-   * Notes a Stop. If the hidden OBS is running, the Stop counts for the hidden OBS, even if viewers saw the streamer's
-   * own OBS.
+   * Notes a Stop. If the hidden OBS is running, the next Go Live can show the hidden OBS, even if viewers saw the
+   * streamer's own OBS before.
    */
   stopped(): void {
     this.#isObsStopped = this.is('OBS') && this.stage.ownObs.running === 0;
-    this.#isStudioAsked = false;
+    this.#mayWantStudio = false;
   }
 
-  /** Notes a Go Live that may be for the hidden OBS, from any device. */
-  studioMayBeAsked(): void {
-    this.#isStudioAsked = true;
+  studioMayBeWanted(): void {
+    this.#mayWantStudio = true;
   }
 
   /**
-   * Notes that the streamer's OBS or the app has been started again. The streamer's OBS then goes on air without a Go
-   * Live.
+   * Notes that the streamer's OBS or the app has been started again. After that, the streamer's OBS may go on air
+   * without a Go Live.
    */
   obsBeginsAnew(): void {
     this.#isObsStopped = false;

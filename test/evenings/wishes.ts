@@ -1,6 +1,6 @@
 /**
- * Remembers the latest value that the streamer has given to each setting of a scene, and which other values are also
- * correct.
+ * Remembers the latest value that the streamer has given to each setting of a scene, and other values that the test
+ * accepts as well.
  */
 import type { Scene } from '#shared/scene-schema/scene.ts';
 
@@ -28,17 +28,23 @@ interface Wish {
   readonly isUnseen?: true;
 }
 
-/** How long the app may take to read a change from OBS while the streamer makes more changes, in ms. */
+/** How long the app may take to notice a change in OBS while the streamer makes more changes, in ms. */
 const UNSEEN_MS = 6000;
 /**
  * How long the app may take to notice that a source was hidden or muted, in ms. If OBS crashes later than that, the
  * next OBS must keep the source hidden or muted.
  */
 const UNSEEN_TOGGLE_MS = 200;
-/** How long OBS may take to save a setting that only OBS knows, in ms. If OBS crashes earlier, the change is lost. */
+/**
+ * How long OBS may take to save a setting that the service doesn't store, in ms. If OBS crashes earlier, the change is
+ * lost.
+ */
 const UNSAVED_MS = 11_000;
 const IN_OBS_ALONE: ReadonlySet<unknown> = new Set(['cropLeft', 'drawn', 'resolution', 'isHeard']);
-/** How long the app may take to write a setting that changes again and again, in ms. */
+/**
+ * How long the app may wait before it sends a setting to the service, in ms, if the streamer changes the setting again
+ * and again.
+ */
 const HELD_MS = 9000;
 
 export class Wishes {
@@ -46,7 +52,7 @@ export class Wishes {
   /** Changes that the test no longer checks. The app can still write them to the service later. */
   readonly #forgotten = new Map<string, Wish>();
   /**
-   * When the app last had to wait for the service. The app can write changes from before this time at any later moment.
+   * When the service last made the app wait. Changes from before this time can reach the service at any later moment.
    */
   troubledAt = 0;
 
@@ -67,8 +73,8 @@ export class Wishes {
   }
 
   /**
-   * Accepts another value as correct, too. It stays correct even if the streamer changes the setting again before the
-   * app has written it.
+   * Accepts another value as correct, too. The value stays correct even if the streamer changes the setting again
+   * before the app has sent it to the service.
    */
   allow(key: string, value: Value): void {
     if (Number.isNaN(value)) return;
@@ -82,7 +88,7 @@ export class Wishes {
     this.#wishes.set(key, { ...wish, others: [...others, value] });
   }
 
-  /** Notes that the app has possibly missed the changes that were made in OBS just before `since`. */
+  /** Notes that the app may have missed the changes that the streamer made in OBS just before `since`. */
   loseSight(keys = '', since = Date.now()): void {
     for (const [key, wish] of this.#wishes) {
       const isLast = wish.device === 'OBS' && wish.at > since - unseenMs(key);
@@ -92,7 +98,7 @@ export class Wishes {
     }
   }
 
-  /** Notes that nobody can tell whether this change took effect. */
+  /** Notes that nobody can tell whether the latest change of this setting took effect. */
   doubt(key: string): void {
     const wish = this.#wishes.get(key);
     if (wish) this.#wishes.set(key, { ...wish, isUnseen: true });
@@ -136,7 +142,9 @@ export class Wishes {
     return [...this.#wishes.values()].some((wish) => wish.device === device && this.#mayBeUnwritten(wish));
   }
 
-  /** Returns whether the setting was changed so recently that another change counts as made at the same moment. */
+  /**
+   * Returns whether the setting was changed so recently that the test treats another change as made at the same moment.
+   */
   isSameMoment(key: string): boolean {
     const wish = this.#wishes.get(key);
     return wish !== undefined && this.#mayBeUnwritten(wish);

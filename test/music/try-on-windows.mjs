@@ -12,7 +12,10 @@ const args = ['-NoProfile', '-NonInteractive', '-NoLogo', '-ExecutionPolicy', 'B
 const helper = spawn(process.env.VESK_MEDIA_HELPER ?? 'powershell.exe', args, { stdio: ['pipe', 'pipe', 'inherit'] });
 helper.once('exit', (code) => console.log(code === 0 ? 'ok' : 'WRONG', 'ended with', code));
 
-/** @type {Record<string, any>[]} */
+/**
+ * The messages that the app's helper script has sent.
+ * @type {Record<string, any>[]}
+ */
 const frames = [];
 createInterface(helper.stdout).on('line', (line) => {
   const frame = JSON.parse(line);
@@ -39,7 +42,10 @@ async function see(what, isIt) {
 }
 
 let id = 0;
-/** @param {Record<string, unknown>} command */
+/**
+ * Sends a command to the helper script, and waits for the answer.
+ * @param {Record<string, unknown>} command
+ */
 function ask(command) {
   id += 1;
   const asked = id;

@@ -30,7 +30,7 @@ export interface SeenItem {
 export type ScenesInObs = ReturnType<typeof createScenesInObs>;
 
 export function createScenesInObs() {
-  /** Makes an empty record of the scenes in one of OBS's scene collections. */
+  /** Creates an empty record of what the app knows of a scene collection in OBS. */
   const newCollection = () => ({
     scenes: new Map<number, ShownScene>(),
     /** The scenes that the streamer has deleted or renamed in OBS. An undo in OBS may bring them back. */
