@@ -42,14 +42,14 @@ const isAlone = (scene: Scene, source: SceneSource) => sourcesOf(scene, tagOf(so
 export function onThePhone({ random, stage, watch, newNumber }: EditsWorld): Events {
   const { state, trouble, underWay } = stage;
   /**
-   * Returns whether the streamer can change a scene on the phone now. The streamer waits until the service has answered
-   * the app. Otherwise one of two changes at the same moment would get lost.
+   * Returns whether the streamer can change a scene on the phone now. If the app is changing a scene at the same
+   * moment, one of the two changes would get lost.
    */
   const isReachable = () => REACHABLE.has(trouble.mood) && underWay.size === 0;
   type Act = (sources: readonly SceneSource[], source: SceneSource, id: number) => unknown;
   /**
-   * Returns an event in which the streamer uses the phone to change a source. By default, only a source without copies
-   * is changed, because nobody could tell the copies apart later.
+   * Returns an event in which the streamer uses the phone to change a source. By default, the event never picks a
+   * source that has copies in the scene.
    */
   const onPhone =
     (act: Act, isMeant = isAlone) =>

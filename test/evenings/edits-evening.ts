@@ -1,6 +1,6 @@
 /**
  * Simulates a streamer who changes scenes in OBS, in the app's window and on the phone, while OBS and the service fail.
- * After a quiet minute, the service must have all latest changes, and OBS must show them.
+ * In the end, no change may have got lost.
  */
 import { isDeepStrictEqual } from 'node:util';
 import { errorText } from '#shared/error-text.ts';

@@ -41,8 +41,8 @@ const refer = (obs: PaperObs, id: number, item: PaperItem): Edited => {
 };
 
 /**
- * Returns two functions that create events in which the streamer edits a scene in OBS. The events are impossible while
- * the app builds a scene, or while OBS has another scene collection open than the app's.
+ * Returns functions that create events in which the streamer edits a scene in OBS. The events are impossible while the
+ * app builds a scene or another scene collection is open.
  */
 export function createHands({ random, stage }: EditsWorld) {
   const inScene = (act: (obs: PaperObs, id: number) => unknown) => () => {

@@ -96,8 +96,8 @@ export function clockEvents(
 }
 
 /**
- * Returns the events that change the stream delay. Half of the evenings have no such event: without a delay, the test
- * can tell exactly for how long viewers see nothing.
+ * Returns the events that change the stream delay. On half of the evenings, there are none: without a delay, the test
+ * can check more strictly.
  */
 export function delayEvents(random: Random, streamer: Streamer, watch: Watch): Events {
   if (random.pick([true, false])) return {};

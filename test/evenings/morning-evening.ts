@@ -1,6 +1,6 @@
 /**
- * Simulates a morning on which the media process crashes soon after the PC has woken up. The new media process learns
- * late that the PC has slept, but must not end a broadcast that the streamer has begun after the sleep.
+ * Simulates a morning on which the media process crashes soon after the PC has woken up. A broadcast that the streamer
+ * begins after that must continue.
  */
 import { startApp } from './app.ts';
 import type { Evening } from './evening.ts';

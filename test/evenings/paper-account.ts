@@ -46,8 +46,8 @@ export class PaperAccount {
    */
   readonly #delays: DelayWish[] = [];
   /**
-   * The time from which the app certainly knows the stream delay that was last set on the phone. Undefined if the app
-   * hasn't read this delay yet, and 0 if no delay was set on the phone.
+   * Since when the app has certainly known the stream delay that was last set on the phone. Undefined if the app hasn't
+   * read the delay yet, and 0 if there is none.
    */
   delayReadAt: number | undefined = 0;
   /** The latest answer that the app got to each request for this account. The keys are the paths of the requests. */
@@ -130,8 +130,8 @@ export class PaperAccount {
   }
 
   /**
-   * Whether the streamer has returned to an earlier stream delay within a short time, for example from 13 s to 28 s and
-   * back to 13 s. The app first ignores the return, because it looks like an outdated answer of the service.
+   * Whether the streamer has quickly returned to an earlier stream delay, for example from 13 s to 28 s and back to 13
+   * s. The app first mistakes that for an outdated answer of the service.
    */
   get isDelayAskedAgain(): boolean {
     const [latest, ...others] = this.#delays;

@@ -123,8 +123,8 @@ export class PaperFfmpeg implements Ffmpeg {
     if (this.target.startsWith('rtmp:') && !this.#publisher) {
       this.#say("Input #0, flv, from 'a live stream'", 'Stream #0:0: Video: h264, 1280x720, 5 fps');
       const [, path] = splitAddress(this.target);
-      // The part after "?" is a secret of the media process that started this ffmpeg. When that process has ended,
-      // nobody accepts the secret any more, so the test leaves it out.
+      // The part after "?" is a secret that only the media process knows. After the end of that process, the secret is
+      // no longer valid.
       const name = this.owner.isAlive ? path : path.replace(/\?.*/, '');
       this.#publisher = to?.publish(name, () => this.end({ code: 1 }));
       if (!this.#publisher) return this.end({ code: 1 });

@@ -1,7 +1,4 @@
-/**
- * Simulates a process of the app. All simulated processes run inside the test's own process. A simulated process can
- * hang for a while. After its end, none of its timers runs any more.
- */
+/** Simulates a process of the app, which can hang or end. All simulated processes run inside the test's own process. */
 import { AsyncLocalStorage } from 'node:async_hooks';
 import type { PaperPc } from './paper-pc.ts';
 

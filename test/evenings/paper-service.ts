@@ -78,8 +78,8 @@ export class PaperService {
    */
   isSignInHeard = true;
   /**
-   * Called for each change that the app sends to the service, with the account that is signed in. Changes that the app
-   * sends before it has noticed a new sign-in are left out.
+   * Called for each change that the app sends to the service, with the account that is signed in. Isn't called while
+   * the app hasn't noticed a new sign-in yet.
    */
   onWrite: (account: AccountName, path: string, body: unknown) => void = () => {};
   readonly #random: Random;
@@ -215,8 +215,8 @@ export class PaperService {
 
   #noteHeard(account: PaperAccount, { since, delay }: Known, mood: ServiceMood, isProbe: boolean): void {
     if (mood !== 'forgetful') account.toldSince = Math.max(account.toldSince, since);
-    // If the streamer returns to an earlier stream delay, the app first believes that the service's answer is outdated.
-    // The app uses the delay only if the service still reports it after a while.
+    // If the streamer returns to an earlier stream delay, the app first takes the service's answer for an outdated one,
+    // and ignores it for a while.
     if (account.isDelayAskedAgain) account.delayReadAt = undefined;
     if (isProbe || !account.isNews(delay)) return;
     // If the service has two machines, the app may still read an older stream delay from the other machine for a while.

@@ -1,6 +1,6 @@
 /**
- * Makes random events happen on a simulated evening. Each evening uses only about a quarter of all kinds of events, so
- * that each of these kinds happens several times. Some faults appear only after several events of the same kind.
+ * Makes random events happen on a simulated evening. Each evening uses only a quarter of all kinds of events, because
+ * some faults appear only if the same kind happens several times.
  */
 import type { Random } from '#shared/testing/random.ts';
 

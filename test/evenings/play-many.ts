@@ -1,6 +1,6 @@
 /**
- * Plays random evenings of a streamer with the real app in a simulated world, whose clock runs much faster. To repeat a
- * failed evening, set the variable SEED to its number and EVENINGS to 1.
+ * Plays random evenings of a streamer with the real app and a simulated clock. To repeat a failed evening, set the
+ * variable SEED to its number and EVENINGS to 1.
  */
 import { type Evening, playEvening } from './evening.ts';
 
@@ -18,8 +18,8 @@ export async function playMany(usually: number, evening?: Evening): Promise<void
     if (failure !== undefined) failures.push(failure);
   }
   const [first, ...others] = failures;
-  // Prints the whole story of the first failed evening only. The other failed evenings can be played again by their
-  // seeds.
+  // Prints everything that happened on the first failed evening. For every other failed evening, prints only the seed
+  // and the fault.
   const list = others.map((story) => story.split('\n')[0]);
   if (first !== undefined) throw new Error([`${failures.length} of ${evenings} evenings`, ...list, first].join('\n'));
 }

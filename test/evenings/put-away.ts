@@ -1,6 +1,6 @@
 /**
- * Makes the streamer hide sources, mute sounds and switch scenes in the app's hidden OBS. Whatever crashes, viewers
- * must not see or hear these things again, and nothing else may be missing.
+ * Makes the streamer hide sources, mute sounds and switch scenes in the app's hidden OBS. Even after a crash, viewers
+ * must not see or hear what the streamer has hidden or muted.
  */
 import type { Random } from '#shared/testing/random.ts';
 import { COLLECTIONS, DEADLY, INPUTS, type PaperScenes, SCENES } from './paper-scenes.ts';
@@ -121,8 +121,8 @@ export class PutAway {
   }
 
   /**
-   * Checks what viewers see after the app has started OBS again. Sources that the streamer had hidden, sounds that were
-   * muted, and scenes that were no longer on air must not come back.
+   * Checks what viewers see after the app has started OBS again. Nothing that the streamer had hidden, muted or left
+   * may come back.
    */
   #begin(obs: PaperObsProgram): void {
     if (obs === this.#obs) return; // OBS wasn't started again. It has only begun to send its picture again.

@@ -1,7 +1,4 @@
-/**
- * Simulates the streamer's PC without video and sound, so that a test runs twenty times faster. The app's real code
- * manages the broadcast, but the switcher and the ffmpegs are simulated.
- */
+/** Simulates the streamer's PC without video and sound, so that a test runs twenty times faster. */
 import { readConfig } from '#platform/os/config.ts';
 import type { Ffmpeg, FfmpegOptions } from '#platform/os/ffmpeg.ts';
 import type { Port } from '#platform/shell/shell.ts';

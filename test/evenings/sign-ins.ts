@@ -31,8 +31,8 @@ export interface Broadcast {
  */
 const SIGN_OF_LIFE = /^\/api\/(devices\/.*|streaming\/relay\/(desktop-state|remote-golive\/ack))$/;
 /**
- * The address to which the app reports how it is used. No fault: after a broadcast, the app can report sources there
- * that the previous account has left connected.
+ * The app sends reports on its use to this address. No fault: after a broadcast, a report can name sources that the
+ * previous account has left connected.
  */
 const USAGE = '/api/analytics/desktop-event';
 const CHANGE_MS = 5000;

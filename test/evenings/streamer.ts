@@ -1,6 +1,6 @@
 /**
- * Plays the role of the streamer at the PC and on the phone, and remembers after each press what viewers may see. A
- * function returns false if the streamer can't press the button at the moment.
+ * Plays the role of the streamer, and remembers after each press of a button what viewers may see. A function returns
+ * false if the streamer can't press the button now.
  */
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import type { StatusEvent } from '#protocol/streaming-snapshot.ts';
@@ -18,8 +18,8 @@ const OFF_AIR_MS = 4000 + 2 * HANG_MS;
 /** How long the media process may take to learn of a Stop, in ms. */
 export const HEARD_MS = 2 * HANG_MS;
 /**
- * For how long after its start the hidden OBS may be on air without a Go Live, in ms. If the phone is on air at the
- * start, viewers see the hidden OBS in place of the phone until the app ends the broadcast.
+ * For how long after its start the hidden OBS may be on air without a Go Live, in ms. That can happen if the phone is
+ * on air when the hidden OBS starts.
  */
 const TAKEOVER_MS = 4000 + HANG_MS;
 
@@ -359,8 +359,8 @@ export class Streamer {
   }
 
   /**
-   * Notes that the media process has crashed. No fault: if another account is signed in, the app can end a broadcast
-   * that the streamer's OBS has just begun, because the app may not know of that broadcast yet.
+   * Notes that the media process has crashed. If another account is signed in, the app may then end a broadcast that
+   * the streamer's OBS has just begun.
    */
   mediaProcessDied(): void {
     const isObsNew = steadyNow() - this.stage.obs.startedAt < OBS_BACK_MS;
@@ -446,8 +446,7 @@ export class Streamer {
    */
   mayEnd({ byItself = false, isCardOver = false } = {}): void {
     this.#mayEnd = true;
-    // Whether the streamer's OBS can begin a broadcast of its own. That can happen when viewers have seen the card for
-    // its full time and the app has ended the present broadcast.
+    // Whether the streamer's OBS can begin a broadcast of its own after the app has ended the present broadcast.
     const isObsLeft = isCardOver && this.goLive !== 'none' && this.stage.obs.isStreaming;
     // No fault: if the app has ended a broadcast without a Stop, the streamer's OBS can be on air without a Go Live.
     this.#isObsAllowedAfterwards = byItself && (this.#isObsAllowed || isObsLeft);

@@ -1,7 +1,4 @@
-/**
- * Simulates an evening on which the app runs its hidden OBS. Viewers must see OBS only when the streamer has gone live.
- * There must never be a second OBS, and in the end everything must work again.
- */
+/** Simulates an evening on which the app runs its hidden OBS. Viewers must see the hidden OBS only after a Go Live. */
 import type { Evening } from './evening.ts';
 import { leftByOthers } from './left-by-others.ts';
 import { createEvents } from './play-events.ts';

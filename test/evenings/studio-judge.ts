@@ -44,8 +44,8 @@ export class StudioJudge {
   readonly picture: WhosePicture;
   readonly elsewhere: TurnedElsewhere;
   /**
-   * How late viewers can get the program, in ms. On half of the evenings it is 0, because nobody sets a stream delay.
-   * The test can then tell exactly for how long viewers see nothing.
+   * How late viewers can get the program, in ms. On half of the evenings, it is 0 and nobody sets a stream delay, so
+   * that the test can check more strictly.
    */
   readonly lateMs: number;
   /** Whether the program must be on air. `unsure` means that nobody can tell. */
@@ -387,8 +387,8 @@ export class StudioJudge {
   }
 
   sleptOvernight(): void {
-    // A night's sleep ends the broadcast. An app that was started just before the sleep ends nothing, because it begins
-    // its work only after the sleep.
+    // If the PC sleeps overnight, the app ends the broadcast. An app that was started just before the sleep ends
+    // nothing.
     this.inApp(() => this.stop());
     this.#quietUntil = this.#now + WAKING_MS;
   }
@@ -418,7 +418,7 @@ export class StudioJudge {
 
   /**
    * Returns a description of a source that is on air although nobody has pressed Go Live. Only the streamer's own OBS
-   * may be on air without a Go Live, and the phone may continue the broadcast of this OBS for a while.
+   * may do that, and the phone if it continues the broadcast of this OBS.
    */
   #unasked(): string | undefined {
     const phoneAt = Math.max(0, ...this.stage.seen().map(({ origin, at }) => (origin === 'the phone' ? at : 0)));

@@ -5,10 +5,7 @@
 import { recordOf } from '#shared/outside-data.ts';
 import type { StudioStage } from './studio-stage.ts';
 
-/**
- * The longest time that the app may need to read a changed setting from the service, in ms. The app needs that long
- * only if a change that it has sent to the service got lost.
- */
+/** The longest time that the app may need to read a changed setting from the service, in ms. */
 const READ_MS = 16_000;
 
 export type Switch = 'endForEveryone' | 'relayOff' | 'studioOn';

@@ -64,8 +64,8 @@ export class Watch {
   #wasGraceKnown = false;
   #isSeenSinceGoLive = false;
   /**
-   * Whether a relay sent the broadcast to the platforms when the account was last signed in. Since then, the streamer
-   * may have ended the broadcast at the relay, so this PC must not send it to the platforms itself.
+   * Whether a relay was sending the broadcast to the platforms when the account was last signed in. This PC must then
+   * not send the broadcast to the platforms itself.
    */
   #isLeftToRelay = false;
   /** Since when all sources have been sending without a break. The time begins anew when a source comes or goes. */
@@ -179,8 +179,8 @@ export class Watch {
   #followSignIn(): void {
     const { service, isReachable, serverOf } = this.stage;
     const litAt = (viewers: readonly Viewers[]) => Math.max(0, ...viewers.map(({ latestLive }) => latestLive?.at ?? 0));
-    // Whether the relay is turned on in the app. Pictures from the relay don't prove that, because viewers still get
-    // some after the relay was turned off.
+    // Whether the relay is turned on, as far as the app knows. Pictures from the relay don't prove that, because
+    // viewers still get some after the relay was turned off.
     const isRelayOn = this.streamer.app?.streaming.shadow.cloudRelay.enabled === true;
     if (!this.streamer.isBroadcastDue) this.#isLeftToRelay = false;
     else if (service.mood !== 'signed out')
@@ -311,16 +311,16 @@ export class Watch {
     const needed = { OBS: [obs.feed] };
     // If the picture of the streamer's OBS is on air without the switcher, viewers can see no other source.
     if (activeStreamPath?.startsWith('/live/')) return needed;
-    // If the phone was live at some time since the last Go Live, the hidden OBS shows the phone's picture. The app then
-    // needs the streams of both the hidden OBS and the phone.
+    // Whether the hidden OBS shows the phone's picture. The app then needs the streams of both the hidden OBS and the
+    // phone.
     const isPhoneComposed = phone.seenAt > Math.max(studio.startedAt, this.streamer.beganAt);
     if (studio.isStreaming) return { ...needed, studio: isPhoneComposed ? [studio.feed, phone.feed] : [studio.feed] };
     return relay.enabled !== true && isPhoneWanted ? { ...needed, phone: [phone.feed] } : needed;
   }
 
   /**
-   * Returns how long it may take until viewers see a source, in ms. If the source's picture has another size than the
-   * program, the app first waits for lost sources to return.
+   * Returns how long viewers may have to wait for a source, in ms. They wait longer if the source's picture has another
+   * size than the program.
    */
   #patienceWith({ encoder: { size, picturesPerGroup } }: Feed): number {
     const shown = [...this.#platforms, ...this.#relays].flatMap(({ latestLive }) => latestLive ?? []);

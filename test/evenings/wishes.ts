@@ -125,8 +125,8 @@ export class Wishes {
   }
 
   /**
-   * Returns a description of the first change that got lost. `now` returns the present values of a setting: several if
-   * the source has copies, and none if the setting can't be compared.
+   * Returns a description of the first change that got lost. `now` returns the present values of a setting, one for
+   * each copy of the source.
    */
   lost(now: (key: string) => readonly Value[]): string | undefined {
     for (const [key, { device, value, others, isUnseen }] of this.#wishes) {
