@@ -43,12 +43,22 @@ export function writeScene({ scenes }: Pick<Scenes, 'scenes'>, row: SceneRow): S
 
 export function putScene(state: Scenes, { parts, body }: RoutedRequest): Response {
   const row = state.scenes.find(({ id }) => String(id) === parts.id);
+  return row ? takeScene(state, row, body) : missing('not_found');
+}
+
+/** Stores a new scene, for example a scene that the streamer has imported from OBS. */
+export function postScene(state: Scenes, { body }: RoutedRequest): Response {
+  const id = Math.max(0, ...state.scenes.map((row) => Number(row.id) || 0)) + 1;
+  return takeScene(state, { id }, body);
+}
+
+function takeScene(state: Scenes, row: Pick<SceneRow, 'id'>, body: unknown): Response {
   const { name, scene } = recordOf(body);
   const validity = validateScene(scene);
-  if (!row) return missing('not_found');
   if (!validity.ok || !isRecord(scene))
     return Response.json({ error: validity.ok ? 'no scene' : validity.error }, { status: 400 });
-  return Response.json({ scene: writeScene(state, { ...row, scene, ...(typeof name === 'string' && { name }) }) });
+  const written = writeScene(state, { ...row, scene, ...(typeof name === 'string' && { name }) });
+  return Response.json({ ok: true, id: written.id, scene: written });
 }
 
 export function activateScene(state: Scenes, { parts }: RoutedRequest): Response {

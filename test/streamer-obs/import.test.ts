@@ -1,11 +1,15 @@
 /** Tests that the app quickly reads the scenes and images of a streamer who has used OBS for years. */
 import { execFileSync } from 'node:child_process';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
+import { parseObsCollection } from '#shared/obs-import/parse-collection.ts';
+import { createScenes } from '../../desktop/main/streamer-obs/create-scenes.ts';
 import { readImageSize } from '../../desktop/main/streamer-obs/image-size.ts';
 import { openStreamerObs } from '../../desktop/main/streamer-obs/testing/open-streamer-obs.ts';
 import { layRoamingFolder } from '../../desktop/main/streamer-obs/testing/roaming-folder.ts';
+import { startService } from '../../dev/service/service.ts';
 import { tenCollections } from '../scenes/streamer-collection.ts';
+import { apiFetchTo } from '../support/api-fetch.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
 
 test('ten files of scenes, one of them larger than 5 MB, are listed and read in less than a second', async () => {
@@ -26,6 +30,20 @@ test('ten files of scenes, one of them larger than 5 MB, are listed and read in 
   expect((user + system) / 1000).toBeLessThan(1000);
   expect(listed.map(({ sceneCount }) => sceneCount).toSorted((a, b) => b - a)).toEqual([160, ...Array(9).fill(20)]);
   expect(answers.every(({ ok }) => ok)).toBe(true);
+});
+
+test('the service accepts all scenes of a streamer, and has each scene only once after a second import', async () => {
+  const service = await startService();
+  onTestFinished(() => service.close());
+  const collection = parseObsCollection(tenCollections()[1]);
+  const selections = collection.scenes.map(({ name, items }) => ({ sceneName: name, itemIdxs: [...items.keys()] }));
+  for (const action of ['created', 'updated']) {
+    const results = await createScenes(collection, selections, apiFetchTo(service.url));
+    expect(results).toEqual(
+      collection.scenes.map(({ name }, index) => ({ scene: name, ok: true, id: index + 1, action })),
+    );
+  }
+  expect(service.state.scenes.map(({ name }) => name)).toEqual(collection.scenes.map(({ name }) => name));
 });
 
 test("the app reads the size of every type of image, and doesn't wait for a path that never answers", async () => {
