@@ -34,6 +34,7 @@ export function backupObsProfile(profileDir: string, ts: number): string {
     discard(unfinished);
     throw error;
   }
+  nameBackups(profileDir);
   try {
     const own = latestOwnBackup(profileDir);
     replaceFile(pointerFile(), JSON.stringify({ profileDir, backup: `${profileDir}${BACKUP_MARK}${own}`, ts: own }));
@@ -43,17 +44,43 @@ export function backupObsProfile(profileDir: string, ts: number): string {
   return backup;
 }
 
+/** Returns the times of all backups of a profile, oldest first. */
+function backupTimes(profileDir: string): number[] {
+  const start = `${basename(profileDir)}${BACKUP_MARK}`;
+  return readdirSync(dirname(profileDir))
+    .filter((name) => name.startsWith(start))
+    .map((name) => Number(name.slice(start.length)))
+    .filter(Number.isInteger)
+    .toSorted((a, b) => a - b);
+}
+
+/**
+ * Adds the time of each backup to the name under which OBS shows it. OBS lists backups among the profiles, where the
+ * streamer could not tell them from the profile that is in use.
+ */
+function nameBackups(profileDir: string): void {
+  for (const ts of backupTimes(profileDir)) {
+    const iniFile = join(`${profileDir}${BACKUP_MARK}${ts}`, 'basic.ini');
+    const time = ` (backup ${new Date(ts).toLocaleString('sv')})`;
+    try {
+      const stored = readFileSync(iniFile);
+      const named = changeIni(stored, (text) => {
+        const name = readIni(text).get('General')?.get('Name');
+        return !name || name.endsWith(time) ? text : withSettings(text, [['General', 'Name', name + time]]);
+      });
+      if (named !== stored) replaceFile(iniFile, named);
+    } catch (error) {
+      console.warn(`[streamer-obs] OBS lists a backup under the name of its profile: ${errorText(error)}`);
+    }
+  }
+}
+
 /**
  * Returns the time of the last backup that holds the streamer's own settings, because newer backups may hold settings
  * that the app wrote.
  */
 function latestOwnBackup(profileDir: string): number | undefined {
-  const start = `${basename(profileDir)}${BACKUP_MARK}`;
-  const times = readdirSync(dirname(profileDir))
-    .filter((name) => name.startsWith(start))
-    .map((name) => Number(name.slice(start.length)))
-    .filter(Number.isInteger)
-    .toSorted((a, b) => a - b);
+  const times = backupTimes(profileDir);
   const isOwn = (ts: number) => !hasBestOutput(readObsOutput(`${profileDir}${BACKUP_MARK}${ts}`));
   return times.findLast(isOwn) ?? times[0];
 }
