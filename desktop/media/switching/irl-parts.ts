@@ -61,14 +61,14 @@ export function createPhonePulls(
     // Returns false while the studio runs, because the studio fetches the phone's picture itself. Also returns false
     // while the streamer's OBS is on air without the switcher, because the phone's picture would interrupt this OBS.
     mayPull: () => engine.mode() === '2b' && (engine.broadcast.programPath?.startsWith(`/${PROGRAM_APP}/`) ?? true),
-    saysNoFeed: true,
+    isForViewers: true,
     startFfmpeg,
   });
   const health = new RelayPull({
     name: 'irl-health',
     rtmpListenPort,
     destPath: SOURCE_A_HEALTH,
-    saysNoFeed: false,
+    isForViewers: false,
     startFfmpeg,
     onCannotRun: () => switcher.phoneUnheard(),
   });

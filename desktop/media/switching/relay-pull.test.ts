@@ -7,7 +7,7 @@ afterEach(() => void vi.useRealTimers());
 
 test('a pull that is asked for again goes on, and a pull from another address replaces it', () => {
   const { startFfmpeg, started, running } = createPaperFfmpegs();
-  const options = { name: 'irl-health', rtmpListenPort: 1935, destPath: '/irl/Ahealth', saysNoFeed: false } as const;
+  const options = { name: 'irl-health', rtmpListenPort: 1935, destPath: '/irl/Ahealth', isForViewers: false } as const;
   const pull = new RelayPull({ ...options, startFfmpeg });
   for (const address of ['rtmp://a/live/k', 'rtmp://a/live/k', 'rtmp://b/live/k']) pull.start(address);
   vi.advanceTimersByTime(10_000);
@@ -20,7 +20,7 @@ test('a pull ends before the studio publishes, and the log does not say that the
   const log = vi.spyOn(console, 'log').mockReturnValue();
   const { startFfmpeg, started, running } = createPaperFfmpegs();
   let mayPull = true;
-  const options = { name: 'irl-puller', rtmpListenPort: 1935, destPath: '/irl/A', saysNoFeed: true } as const;
+  const options = { name: 'irl-puller', rtmpListenPort: 1935, destPath: '/irl/A', isForViewers: true } as const;
   const pull = new RelayPull({ ...options, startFfmpeg, mayPull: () => mayPull });
   pull.start('rtmp://a/live/k');
   mayPull = false;

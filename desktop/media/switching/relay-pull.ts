@@ -23,10 +23,10 @@ export interface RelayPullOptions {
    */
   readonly mayPull?: () => boolean;
   /**
-   * Whether the app writes to its log that the phone isn't live. A streamer who waits for the phone's picture then
-   * finds the reason in the log.
+   * Whether viewers can get the fetched stream. If so, the app writes to its log that the phone isn't live, because a
+   * streamer who waits for the phone's picture looks there for the reason.
    */
-  readonly saysNoFeed: boolean;
+  readonly isForViewers: boolean;
   /** Called when ffmpeg, which fetches the phone's stream, can't run. The phone may still be sending. */
   readonly onCannotRun?: () => void;
   readonly startFfmpeg?: StartFfmpeg | undefined;
@@ -68,7 +68,7 @@ export class RelayPull {
   }
 
   #pull(relayUrl: string): void {
-    const { name, rtmpListenPort, destPath, startFfmpeg: start = startFfmpeg } = this.options;
+    const { name, rtmpListenPort, destPath, isForViewers, startFfmpeg: start = startFfmpeg } = this.options;
     if (!this.#mayPull) {
       this.#sayOnce('guard', `[${name}] guard active (Studio/plain broadcast) — idling`);
       this.#pullIn(GUARD_CHECK_MS, relayUrl);
@@ -83,6 +83,9 @@ export class RelayPull {
       onLine(line) {
         isConnected ||= line.includes('Input #0') || line.includes('Stream #');
         lastLine = line;
+        // ffmpeg copies only the tracks that the phone's stream had at first. If the phone has turned on its camera or
+        // its microphone since, viewers need a new ffmpeg.
+        if (isForViewers && /\] New (?:video|audio) stream /.test(line)) ffmpeg.quit({ killAfterMs: KILL_AFTER_MS });
       },
       onExit: (exit) => {
         if (this.#ffmpeg !== ffmpeg) return;
@@ -121,10 +124,10 @@ export class RelayPull {
   }
 
   #sayWhyNot(relayUrl: string, { code, signal, launchError }: FfmpegExit, lastLine: string): void {
-    const { name, saysNoFeed } = this.options;
+    const { name, isForViewers } = this.options;
     if (launchError !== null) {
       this.#sayOnce('launch', `[${name}] ffmpeg launch error: ${launchError}`);
-    } else if (saysNoFeed) {
+    } else if (isForViewers) {
       const reason = `(code=${code} sig=${signal})${lastLine && ` — ${lastLine}`}`;
       this.#sayOnce('feed', `[${name}] no feed yet at ${relayHost(relayUrl)} ${reason} — retrying silently`);
     }
