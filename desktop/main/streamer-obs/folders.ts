@@ -21,9 +21,11 @@ export const streamlabsProfilesDir = () =>
  */
 export const BACKUP_MARK = '.rerududi-backup-';
 
+/** Lists the profiles in a folder. A backup counts as a profile only while OBS has it open as its profile. */
 export function listProfiles(profilesDir: string): string[] {
+  const open = openProfile();
   try {
-    const names = readdirSync(profilesDir).filter((name) => !name.includes(BACKUP_MARK));
+    const names = readdirSync(profilesDir).filter((name) => !name.includes(BACKUP_MARK) || name === open);
     return names.filter((name) => isFolder(join(profilesDir, name)));
   } catch {
     return []; // The folder `profilesDir` doesn't exist.
@@ -32,15 +34,19 @@ export function listProfiles(profilesDir: string): string[] {
 
 /** Returns the folder of the profile that OBS opens next. If OBS has noted none, the first profile counts. */
 export function activeObsProfileDir(): string | undefined {
-  const profiles = listProfiles(obsProfilesDir());
+  const active = openProfile() ?? listProfiles(obsProfilesDir())[0];
+  return active === undefined ? undefined : join(obsProfilesDir(), active);
+}
+
+/** Returns the name of the profile folder that OBS has noted as open, if that folder exists. */
+function openProfile(): string | undefined {
   // Newer versions of OBS note the profile in `user.ini`, and leave an outdated note in `global.ini`.
   const noted = ['user.ini', 'global.ini'].map((file) =>
     readIni(readText(join(obsRoot(), file)))
       .get('Basic')
       ?.get('ProfileDir'),
   );
-  const active = noted.find((name) => name !== undefined && profiles.includes(name)) ?? profiles[0];
-  return active === undefined ? undefined : join(obsProfilesDir(), active);
+  return noted.find((name) => name && isFolder(join(obsProfilesDir(), name)));
 }
 
 export function detect() {

@@ -45,6 +45,18 @@ test('connects every profile to the ingest, and keeps the service that the strea
   expect(read(`${PROFILES}/Main/service.json.bak`)).toBe(youtube);
 });
 
+test('a backup that the streamer has opened in OBS as a profile is connected and checked like any other', async () => {
+  const backup = 'Main.rerududi-backup-1';
+  layRoamingFolder({
+    [`${PROFILES}/Main/basic.ini`]: '',
+    [`${PROFILES}/${backup}/basic.ini`]: '',
+    [`${PROFILES}/Main.rerududi-backup-2/basic.ini`]: '',
+    'obs-studio/user.ini': `[Basic]\nProfileDir=${backup}\n`,
+  });
+  expect(await configureObs()).toMatchObject({ patched: ['Main', backup] });
+  expect(await checkObs()).toMatchObject({ profile: backup });
+});
+
 test('connects Streamlabs, and an OBS whose list of services can’t be written, by address alone', async () => {
   const streamlabs = 'slobs-client/node-obs/plugin_config/obs-studio/basic/profiles';
   const folder = layRoamingFolder({
