@@ -56,13 +56,10 @@ export class EditsWatch {
    * and nobody can tell which copies OBS still has.
    */
   readonly #uncheckedInObs = new Set<string>();
+  /** The latest time at which OBS lacked a scene, because the streamer had deleted that scene. */
+  #lackedAt = -Infinity;
   /** The inputs that each scene contained when the streamer deleted the scene in OBS. */
   readonly #inputsOfDeleted = new Map<number, ReadonlySet<PaperInput | undefined>>();
-  /**
-   * Whether the streamer has deleted a scene in OBS on this evening. The test then no longer checks which scene is on
-   * air.
-   */
-  #hasDeletedScene = false;
   /**
    * When OBS last got back outdated scenes, for example because the streamer undid a deletion. The app updates them
    * when it next reads the service's status.
@@ -195,12 +192,12 @@ export class EditsWatch {
    * only OBS had.
    */
   sceneIsDeleted(id: number): void {
-    this.#hasDeletedScene = true;
     const obs = this.stage.obs();
     if (obs) this.#inputsOfDeleted.set(id, new Set(allItemsOf(obs, id).map(({ input }) => obs.inputs.get(input))));
     this.wishes.loseSight(`${id} `);
     const ofScene = this.wishes.keys.filter((key) => key.startsWith(`${id} `) && isInObsAlone(key));
-    this.wishes.forget(RESOLUTION, IS_HEARD, ...ofScene);
+    // OBS shows another scene if it loses the scene on air.
+    this.wishes.forget('program', RESOLUTION, IS_HEARD, ...ofScene);
   }
 
   /**
@@ -343,10 +340,15 @@ export class EditsWatch {
     const toldAt = broughtBackAt && Math.max(broughtBackAt, wishes.troubledAt) + STATUS_EVERY_MS + PRESS_MS;
     if (toldAt !== undefined && Date.now() < toldAt) return;
     this.broughtBackAt = undefined;
+    if (SCENES.some((id) => obs?.scenes.has(obsName(id)) === false)) this.#lackedAt = Date.now();
     const undone = wishes.lost((key) => {
       const isSettled = wishes.get(key)?.device === 'page' && !wishes.isWithin(key, PRESS_MS);
       if (!obs || !isSettled) return [];
-      if (key === 'program') return this.#hasDeletedScene ? [] : [Number(obs.program.replace('VeskStream-', ''))];
+      if (key === 'program') {
+        // The app needs the service to create a deleted scene again. It shows the scene when it next reads the status.
+        const isDue = Date.now() > Math.max(this.#lackedAt, wishes.troubledAt) + STATUS_EVERY_MS + PRESS_MS;
+        return isDue ? [Number(obs.program.replace('VeskStream-', ''))] : [];
+      }
       const [id, tag = ''] = key.split(' ');
       // While the app builds scenes, the test checks only the scene that is on air. In other scenes, a source that the
       // app is adding may still be hidden.
