@@ -30,10 +30,12 @@ export class WhosePicture {
 
   /**
    * Notes a Stop. If the hidden OBS is running, the next Go Live can show the hidden OBS, even if viewers saw the
-   * streamer's own OBS before.
+   * streamer's own OBS before. A Stop while viewers see nothing doesn't change what the next Go Live shows.
    */
   stopped(): void {
-    this.#isObsStopped = this.is('OBS') && this.stage.ownObs.running === 0;
+    const { seen, clock, ownObs } = this.stage;
+    const isSeen = seen().some(({ at }) => at === clock.awakeNow);
+    if (isSeen) this.#isObsStopped = this.is('OBS') && ownObs.running === 0;
     this.#mayWantStudio = false;
   }
 
