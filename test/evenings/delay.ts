@@ -40,8 +40,8 @@ export class Delay {
    */
   #raisedAt = 0;
   /**
-   * Whether the streamer has let the stream delay run out during this broadcast. After that, pictures may reach viewers
-   * without a delay.
+   * Whether the streamer has chosen "drain" during this broadcast: viewers then get the stored part of the program, and
+   * after it the program without a delay.
    */
   #isDrained = false;
   #isUsed = false;

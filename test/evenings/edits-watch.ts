@@ -110,8 +110,8 @@ export class EditsWatch {
     if (key.endsWith(' there') && device !== 'OBS') this.#takenOutElsewhere.add(key.replace(/ there$/, ''));
     // When the webcam is deleted or replaced, its settings for resolution and sound get lost.
     if (/ tag-cam (there|deviceId)$/.test(key)) this.wishes.forget(RESOLUTION, IS_HEARD);
-    // If another device has deleted the webcam from all scenes, OBS keeps the webcam only for a while. The test doesn't
-    // check the webcam's settings then.
+    // Once another device has deleted the webcam from all scenes, OBS drops the webcam at some time. From the deletion
+    // on, the test doesn't check the webcam's settings.
     if ((key === RESOLUTION || key === IS_HEARD) && !this.#isWebcamKept) return this.wishes.forget(key);
     this.wishes.say(device, key, value);
   }
@@ -289,7 +289,8 @@ export class EditsWatch {
   }
 
   obsEnds({ hasDied, isAway }: { readonly hasDied: boolean; readonly isAway: boolean }): void {
-    // If OBS crashes right after it has opened a scene collection, the app may not know that collection.
+    // If OBS crashes right after it has opened a scene collection, the app may not have noticed that this collection
+    // was open.
     const open = this.#collectionOpenedAt < Date.now() - OPENED_MS ? this.stage.obs()?.collection : undefined;
     this.#nextCollection = hasDied && this.stage.isOnDisk ? open : HOME;
     this.#diedOn = hasDied ? this.stage.obs()?.program : undefined;
@@ -345,7 +346,8 @@ export class EditsWatch {
       const isSettled = wishes.get(key)?.device === 'page' && !wishes.isWithin(key, PRESS_MS);
       if (!obs || !isSettled) return [];
       if (key === 'program') {
-        // The app needs the service to create a deleted scene again. It shows the scene when it next reads the status.
+        // To create a deleted scene again, the app needs the service. It shows the scene only when it next reads the
+        // service's status.
         const isDue = Date.now() > Math.max(this.#lackedAt, wishes.troubledAt) + STATUS_EVERY_MS + PRESS_MS;
         return isDue ? [Number(obs.program.replace('VeskStream-', ''))] : [];
       }

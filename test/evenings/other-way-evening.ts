@@ -27,10 +27,7 @@ export interface OtherWay {
    * the cloud studio.
    */
   readonly isEnded?: boolean;
-  /**
-   * How the service behaves after the app has changed something at the service. Some time after the second Go Live, the
-   * service behaves normally again.
-   */
+  /** How the service behaves from the app's first change of a setting until some time after the second Go Live. */
   readonly moodAfterwards?: ServiceMood;
 }
 

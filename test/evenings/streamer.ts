@@ -381,7 +381,7 @@ export class Streamer {
     return this.app !== undefined && (this.goLive !== 'none' || this.#isObsAllowed);
   }
 
-  /** Whether another account is signed in and may take over this PC, because the broadcast has ended or may end. */
+  /** Whether another account is signed in while no broadcast needs this PC for the first account any more. */
   get #isHandedOver(): boolean {
     return !this.stage.service.isOwnerSignedIn && !this.isBroadcastDue;
   }

@@ -30,8 +30,8 @@ const RECORDING_MS = 7000;
 /** How late viewers can get the program at most, in ms: the longest possible stream delay, and a few seconds more. */
 const MOST_LATE_MS = 45_000;
 /**
- * For how long after a press on this PC the app can ignore a Go Live on the phone, in ms. The app can't tell which of
- * the two presses was later.
+ * For how long after a press on this PC, in ms, the app can ignore a Go Live on the phone: it can't tell which of the
+ * two presses was later.
  */
 const STOPPED_MS = 50_000;
 /** How long a broadcast may continue after all sources have gone, in ms. Viewers see the card in that time. */
@@ -48,7 +48,9 @@ export class StudioJudge {
    * that the test can check more strictly.
    */
   readonly lateMs: number;
-  /** Whether the program must be on air. `unsure` means that nobody can tell. */
+  /**
+   * Whether the program must be on air (`live`) or must not be on air (`none`). `unsure` means that nobody can tell.
+   */
   #wish: 'live' | 'unsure' | 'none' = 'none';
   #presses = 0;
   #pressedAt = 0;
@@ -276,7 +278,7 @@ export class StudioJudge {
     return since !== undefined && since !== pc.preferences.remoteGoLiveHandled;
   }
 
-  /** Whether the app would certainly follow a Go Live that is pressed on the phone now. */
+  /** Whether the app would certainly go on air now if the streamer pressed Go Live on the phone. */
   get isPhoneHeard(): boolean {
     const quietMs = this.#now - Math.max(this.#pressedAt, this.elsewhere.readableSince) - this.lateMs;
     const isUnderWay = !this.app || this.app.streaming.isBroadcasting || this.app.streaming.shadow.isGoLiveOrdered;

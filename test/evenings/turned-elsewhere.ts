@@ -93,8 +93,8 @@ export class TurnedElsewhere {
   }
 
   /**
-   * Returns `told` when the app learns that the streamer has ended the broadcast from another device. Returns `over` if
-   * the app should have ended the broadcast by now.
+   * Returns `told` when the app learns that the streamer has ended the broadcast from another device. Returns `over`
+   * once the app has had enough time to end the broadcast.
    */
   look(): 'told' | 'over' | undefined {
     for (const which of ['endForEveryone', 'relayOff', 'studioOn'] as const) {

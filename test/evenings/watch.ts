@@ -48,7 +48,7 @@ export class Watch {
   readonly #platforms: readonly Viewers[];
   readonly #relays: readonly Viewers[];
   readonly #wrongs: string[] = [];
-  /** For each platform, the time until which the app may send nothing to the platform. */
+  /** For each platform, the time until which it is no fault if the app sends nothing to the platform. */
   readonly #excusedUntil = new Map<string, number>();
   #showableNames = '';
   #showableNamesSince = 0;
@@ -64,8 +64,8 @@ export class Watch {
   #wasGraceKnown = false;
   #isSeenSinceGoLive = false;
   /**
-   * Whether a relay was sending the broadcast to the platforms when the account was last signed in. This PC must then
-   * not send the broadcast to the platforms itself.
+   * Whether a relay still sent the broadcast to the platforms when the app lost the account's sign-in. This PC must
+   * then not send the broadcast to the platforms itself.
    */
   #isLeftToRelay = false;
   /** Since when all sources have been sending without a break. The time begins anew when a source comes or goes. */
@@ -164,8 +164,8 @@ export class Watch {
     const showable = this.#showable();
     const now = steadyNow();
     for (const { name, server, latestLive } of this.#platforms) {
-      // Whether a connection is too slow for the broadcast. The app may then send no picture over it, no matter for how
-      // long.
+      // Whether a connection is too slow for the broadcast. It is then no fault if the app sends no picture over this
+      // connection, however long that lasts.
       const isNarrow = [name, ...RELAYS].some((host) => stage.serverOf(host).linePace < 1);
       if (!stage.isReachable(name) || server.isStuck || isNarrow) this.excuse(0, name);
       const litAt = Math.max(...[{ latestLive }, ...this.#relays].map((viewers) => viewers.latestLive?.at ?? 0));

@@ -11,7 +11,10 @@ export class WhosePicture {
   #due: Origin | undefined;
   /** Whether the streamer has stopped the broadcast of their own OBS, while this OBS keeps sending. */
   #isObsStopped = false;
-  /** Whether the next Go Live may be meant for the hidden OBS. True after every Go Live, and false after a Stop. */
+  /**
+   * Whether the next Go Live can put the hidden OBS on air instead of the streamer's own OBS. True after a Go Live, and
+   * false after a Stop.
+   */
   #mayWantStudio = false;
 
   constructor(private readonly stage: StudioStage) {}

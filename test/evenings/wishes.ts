@@ -73,8 +73,8 @@ export class Wishes {
   }
 
   /**
-   * Accepts another value as correct, too. The value stays correct even if the streamer changes the setting again
-   * before the app has sent it to the service.
+   * Accepts a second value as correct, too. After the next change of the setting, the second value stays correct until
+   * the app has sent that change to the service.
    */
   allow(key: string, value: Value): void {
     if (Number.isNaN(value)) return;

@@ -112,8 +112,8 @@ interface ReplacedBlock {
    */
   readonly until: number;
   /**
-   * Set if the service has returned to the request `block`, which it had replaced. It is the number of changes that
-   * pages had made to the stream delay at that moment. The app ignores `block` if there have been more since.
+   * Set once the service has sent the request `block` again after another request. It is the number of changes that
+   * pages had made to the stream delay when `block` came back.
    */
   againAfter?: number;
 }

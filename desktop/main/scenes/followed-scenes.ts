@@ -21,8 +21,8 @@ export interface FollowedScenesWorld {
   readonly baseUrl: string;
   readonly obsBaseDir: () => Promise<string>;
   /**
-   * Puts the inputs of OBS on their audio tracks again, and then logs `done`. Call this function after a rebuild of a
-   * scene, since OBS puts new inputs on all tracks.
+   * Puts the inputs of the studio on their audio tracks again, and then logs `done`. Call this function after a rebuild
+   * of a scene, since OBS puts new inputs on all tracks.
    */
   readonly reapplySound: (done: string) => Promise<void>;
 }

@@ -482,7 +482,7 @@ export class Broadcast {
     // broadcast that OBS is about to continue.
     const isObsAwaited = !isObsSending && (streamerObs === 'publishing' || isGoLiveOrdered);
     const isObsDue = mode() !== null && !this.#program && isObsAwaited;
-    // True if `switcher.forceEnd` doesn't end the broadcast by itself. It does so only while the studio runs.
+    // Whether this function must end the broadcast itself, because `switcher.forceEnd` won't.
     const isUntold = parts.switcher.active ? mode() !== 'studio' : isObsDue;
     parts.switcher.forceEnd();
     if (isUntold) this.stopFanOutOnly();

@@ -23,8 +23,8 @@ export interface RelayPullOptions {
    */
   readonly mayPull?: () => boolean;
   /**
-   * Whether viewers can get the fetched stream. If so, the app writes to its log that the phone isn't live, because a
-   * streamer who waits for the phone's picture looks there for the reason.
+   * Whether viewers can get the fetched stream. If so, the app notes in its log whenever the phone isn't live, because
+   * a streamer who waits for the phone's picture looks there for the reason.
    */
   readonly isForViewers: boolean;
   /** Called when ffmpeg, which fetches the phone's stream, can't run. The phone may still be sending. */

@@ -60,8 +60,8 @@ export class StudioSound {
   }
 
   /**
-   * Applies the streamer's choices about sound in a studio that has just started. Never fails: after an error, the
-   * stream goes on with its present sound.
+   * Sets, in a studio that has just started, which sounds the recording and each destination get. Never fails: after an
+   * error, the stream goes on with its present sound.
    */
   applyRecordingSplit(...wish: SoundChoice): Promise<void> {
     const applied = this.#inTurn(() => this.#apply(...wish));

@@ -149,7 +149,10 @@ export async function emptyOwnCollection(baseDir: string): Promise<void> {
   await openOwnCollection(baseDir);
 }
 
-/** Deletes all scene collections, so that OBS begins with an empty one. A file that can't be deleted stays. */
+/**
+ * Deletes all scene collections of the hidden OBS, which then begins with an empty one. A file that can't be deleted
+ * stays.
+ */
 export function resetSceneCollection(baseDir: string): void {
   const dir = scenesDir(baseDir);
   for (const name of listNames(dir)) if (isCollection(name) || /\.bak$/i.test(name)) discard(join(dir, name));
