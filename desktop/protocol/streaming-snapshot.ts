@@ -16,7 +16,7 @@ export interface DestinationRow {
   readonly status: DestinationStatus;
   readonly startedAt: number | null;
   readonly bytes: number;
-  /** The bitrate in kbit/s, exactly as ffmpeg has written it. */
+  /** The bitrate in kbit/s, as a text without the unit, such as "4500.2". */
   readonly bitrate: string | null;
   readonly fps: string | null;
   readonly drops: number;

@@ -61,8 +61,8 @@ export class EditsWatch {
   /** The inputs that each scene contained when the streamer deleted the scene in OBS. */
   readonly #inputsOfDeleted = new Map<number, ReadonlySet<PaperInput | undefined>>();
   /**
-   * When OBS last got back outdated scenes, for example because the streamer undid a deletion. The app updates them
-   * when it next reads the service's status.
+   * When OBS last got back outdated scenes, for example because the streamer undid a deletion. The app changes these
+   * scenes to their newest state when it next reads the service's status.
    */
   broughtBackAt: number | undefined;
   /** When OBS last left the app's scene collection for another collection. */

@@ -197,8 +197,8 @@ export class StudioJudge {
     // Whether a broadcast is on in which viewers don't see the hidden OBS. The streamer may have to stop such a
     // broadcast before Go Live can show the hidden OBS.
     const isTaken = isBroadcasting && (!stage.studio.isStreaming || this.isDark || this.#isPhoneMissed);
-    // Whether Go Live shows the streamer's OBS. The app can believe that this OBS is connected, although OBS has
-    // disconnected while the media process was restarting.
+    // Whether a press of Go Live puts the streamer's OBS on air. While the media process restarts, the app can wrongly
+    // believe that this OBS is still connected. The judge then expects what the app believes.
     const isObsNext = stage.obs.isStreaming || shadow.obsHeldBecause !== null;
     return stage.service.mood === 'answering' && this.#canObsStart && !isObsNext && !isTaken;
   }

@@ -83,7 +83,7 @@ class ProxyCore extends EventEmitter<{ status: [StatusEvent] }> {
     return this.#standingOrder.obsAfterwards(this.shadow);
   }
 
-  /** Whether viewers get a picture, even if it's only the delayed rest of a stopped broadcast. */
+  /** Whether anything is sent to viewers: a source, the card, or the delayed rest of a stopped broadcast. */
   get isOnAir(): boolean {
     return this.shadow.effectiveState === 'live';
   }

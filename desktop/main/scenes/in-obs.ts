@@ -196,7 +196,10 @@ export const withDevice = (source: SceneSource, deviceId: string): SceneSource =
 
 type ItemIds = NonNullable<ReturnType<StudioHandle['itemIds']>>;
 
-/** Lists a scene's items in OBS, each with the source that it shows. */
+/**
+ * Lists the items that a scene really has in the studio. Each item gets the id of the service's source that it shows,
+ * or undefined if the streamer has added it in OBS.
+ */
 function itemsOf(sceneId: number, scene: Scene, itemIds: ItemIds): ReadonlyMap<number, SeenItem> {
   const current = currentInputNames({ id: sceneId, scene }, [...itemIds.keys()]);
   const names = inputNames(sceneId, scene.sources);

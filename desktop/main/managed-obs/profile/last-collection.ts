@@ -133,8 +133,8 @@ function hearingByName(sources: readonly Saved[], namesNow: ReadonlyMap<unknown,
 }
 
 /**
- * Finds the inputs that several scenes shared in OBS. They keep their old names and stay shared, because two inputs
- * can't open the same camera, and a mute has to apply to all scenes.
+ * Finds the inputs that several scenes of the studio shared at its last run. They stay shared under the same names,
+ * because two inputs can't open the same camera, and a mute has to apply to all scenes.
  */
 function namesOfShared({ sources }: ObsCollection, lastNames: ReadonlyMap<string, string>, twice: readonly unknown[]) {
   const alike = new Map<string, string[]>();
