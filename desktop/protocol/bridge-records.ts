@@ -333,7 +333,10 @@ export interface ImportedScene {
 // Names one of the music players that run on this PC.
 
 export interface MediaSession {
-  /** The id of the music player. If it is left out, the player that Windows calls current is meant. */
+  /**
+   * The id of the music player. If it is left out, the player that Windows calls current is meant. Only
+   * `media.local.setAppVolume` always needs the id.
+   */
   readonly sessionId?: string;
 }
 

@@ -13,7 +13,10 @@ import { temporaryFolder } from '../support/temporary-folder.ts';
 export type Way = 'platforms' | 'relay' | 'studio';
 
 export interface DelayedPlane extends MediaPlane {
-  /** The streams that viewers have received, oldest first. */
+  /**
+   * The streams that the platform has received, or the relay if the broadcast goes through one. The oldest stream comes
+   * first.
+   */
   readonly streams: () => readonly ReceivedStream[];
   /** Waits until viewers see the stream with a delay of this many seconds. */
   readonly isHeld: (sec: number) => Promise<unknown>;

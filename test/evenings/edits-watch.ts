@@ -123,8 +123,8 @@ export class EditsWatch {
   }
 
   /**
-   * Returns whether the app notices that the streamer chooses this scene on the phone. The app misses the choice if it
-   * thinks that this scene was already chosen.
+   * Returns whether OBS will show the scene that the streamer has just chosen on the phone. The app misses the choice
+   * if it thinks that this scene was already chosen.
    */
   #isHeard(sceneId: number): boolean {
     const { program = this.#diedOn ?? obsName(sceneId) } = this.stage.obs() ?? {};

@@ -88,7 +88,10 @@ export class Wishes {
     this.#wishes.set(key, { ...wish, others: [...others, value] });
   }
 
-  /** Notes that the app may have missed the changes that the streamer made in OBS just before `since`. */
+  /**
+   * Notes that the app may have missed changes that the streamer made in OBS: the changes shortly before `since`, and
+   * all later ones.
+   */
   loseSight(keys = '', since = Date.now()): void {
     for (const [key, wish] of this.#wishes) {
       const isLast = wish.device === 'OBS' && wish.at > since - unseenMs(key);

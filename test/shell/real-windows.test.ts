@@ -1,4 +1,7 @@
-/** Tests the app's windows on a Linux desktop, as a streamer would see them. */
+/**
+ * Tests on an invisible Linux screen that a window of the app appears only when the app shows it, fits on the screen
+ * and has no address bar.
+ */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { expect, onTestFinished, test, vi } from 'vitest';

@@ -1,5 +1,5 @@
 /**
- * Tests on Windows the pictures that viewers see while a stream delay fills up. Windows has other paths for fonts, and
+ * Tests under Wine the pictures that viewers see while a stream delay fills up. Windows has other paths for fonts, and
  * deletes no file that a program reads.
  */
 import { execFileSync } from 'node:child_process';

@@ -1,4 +1,4 @@
-/** Tests on Windows that the app finds Steam through the registry, and finds the games that Steam has installed. */
+/** Tests under Wine that the app finds Steam through Windows' registry, and adds its settings file to Steam's games. */
 import { execFileSync } from 'node:child_process';
 import { readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';

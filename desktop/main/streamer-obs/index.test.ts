@@ -259,6 +259,12 @@ test.skipIf(process.platform === 'win32')(
   },
 );
 
+test('a zero byte that a crash of the PC has left in the settings does not cost the settings before it', async () => {
+  const folder = layRoamingFolder({ [`${PROFILES}/A/basic.ini`]: `${ADVANCED}\0\0\0\0` });
+  expect(await applyObsOutput()).toMatchObject({ ok: true });
+  expect(readFileSync(join(folder, PROFILES, 'A/basic.ini'), 'utf8')).toContain('FFURL=D:\\Übung');
+});
+
 test('settings in UTF-16, which OBS cannot read, are replaced by readable ones', async () => {
   const folder = layRoamingFolder({ [`${PROFILES}/A/basic.ini`]: '' });
   const path = join(folder, PROFILES, 'A/basic.ini');

@@ -20,11 +20,17 @@ export function withSettings(iniText: string, settings: readonly IniSetting[]): 
   return settings.reduce((text, [section, key, value]) => patchIniKey(text, section, key, String(value)), iniText);
 }
 
-/** Changes the text of a settings file. Lines that aren't changed keep their bytes, whatever the file's encoding is. */
+/** The first zero byte of a UTF-16 text stands among these first bytes. */
+const UTF16_START_BYTES = 4;
+
+/**
+ * Changes the text of a settings file. Lines that aren't changed keep their bytes, even if the file isn't UTF-8. The
+ * text ends at the first zero byte, as for OBS: after a crash of the PC, the rest of the file may be zero bytes.
+ */
 export function changeIni(stored: Buffer, change: (text: string, encoding: 'utf8' | 'latin1') => string): Buffer {
-  // A file with a zero byte is UTF-16. Such a file counts as empty, because OBS can't read it and replaces it when OBS
-  // ends.
-  const ini = stored.includes(0) ? Buffer.alloc(0) : stored;
+  const end = stored.indexOf(0);
+  // A UTF-16 file counts as empty, because OBS can't read it and replaces it when OBS ends.
+  const ini = end < 0 ? stored : stored.subarray(0, end < UTF16_START_BYTES ? 0 : end);
   const encoding = isUtf8(ini) ? 'utf8' : 'latin1';
   const text = ini.toString(encoding);
   const changed = change(text, encoding);

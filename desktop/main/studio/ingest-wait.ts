@@ -4,7 +4,10 @@ import { SOURCE_A } from '#shared/ingest/local-ingest.ts';
 import type { StreamingProxy } from '../media-link/index.ts';
 
 const LIMIT_MS = 10_000;
-/** How long the app waits for an answer of its media process, which may have died or hang. */
+/**
+ * How long the app waits for each answer of its media process, which may have died or hang. Without an answer, the app
+ * asks again until `LIMIT_MS` is over.
+ */
 const ANSWER_MS = 1000;
 const LOOK_EVERY_MS = 250;
 

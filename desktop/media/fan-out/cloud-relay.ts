@@ -198,8 +198,8 @@ export class CloudRelayForward implements CloudRelay {
     const { pod, hostname, region } = this.#config;
     if (this.#fallbackState === 'local-fallback') return null;
     if (this.#server && !pod) return this.#server;
-    // While the broadcast's account is signed out, this PC must not send to the platforms itself. The app then tries
-    // the relay again, even if the relay has failed before.
+    // While the broadcast's account is signed out, this PC must not take over from a failed relay and begin to send to
+    // the platforms itself. So the app tries the relay again, even if it has failed before.
     const isLeft = this.#failed.has(hostname ?? '') && this.world.isOwnerSignedIn();
     return hostname && !isLeft ? { hostname, ...(region && { region }) } : null;
   }

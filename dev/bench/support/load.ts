@@ -75,7 +75,7 @@ export function markedPayload(bytes: number, firstByte: number): Buffer {
   return payload;
 }
 
-/** Publishes pictures and sound until this process ends. */
+/** Publishes pictures and sound without end. The function runs in a process of its own, which `stop` kills. */
 function runPublisher(port: string, path: string, megabits: string, fps: string): void {
   const framesPerSecond = Number(fps);
   const client = new RtmpPushClient(`rtmp://127.0.0.1:${port}${path}`);

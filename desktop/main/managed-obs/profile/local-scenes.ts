@@ -61,7 +61,10 @@ function valueOf(ini: string, key: string): string | undefined {
   return new RegExp(`^[ \\t]*${key}[ \\t]*=[ \\t]*(.*?)[ \\t\\r]*$`, 'im').exec(ini)?.[1];
 }
 
-/** Returns the file name of a scene collection without `.json`. OBS's settings name the file in this way. */
+/**
+ * Returns the file name of a scene collection without `.json`. The app writes the name in this form into OBS's
+ * settings.
+ */
 export const stemOf = (name: string) => name.replace(/\.json$/i, '');
 
 /**
