@@ -1,4 +1,7 @@
-/** Tells whether the studio is off, running or on air, and from where a page can get a small picture of it. */
+/**
+ * Tells whether the studio is off (`offline`), running (`warm`) or on air (`live`), and where a page gets a preview of
+ * the studio's picture.
+ */
 export type StudioState = 'offline' | 'warm' | 'live';
 
 interface StudioSigns {

@@ -131,7 +131,10 @@ export class EditsWatch {
     return sceneId !== this.stage.chosen() || program === obsName(sceneId);
   }
 
-  /** Counts the copies of a source in one of OBS's scenes, including copies in groups, and remembers the number. */
+  /**
+   * Counts the copies of a source in one of OBS's scenes, including copies in groups. From now on, the test expects
+   * this number.
+   */
   sayCopies(id: number, tag: string): void {
     const obs = this.stage.obs();
     const copies = obs ? withGrouped(obs, id, tag).length : 0;

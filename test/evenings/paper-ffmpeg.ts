@@ -34,7 +34,7 @@ export class PaperFfmpeg implements Ffmpeg {
   #silence: NodeJS.Timeout | undefined;
   #backlog: MediaMessage[] = [];
   #bytes = 0;
-  /** The timestamp of the message with which this ffmpeg began to read, in ms since the start of the stream. */
+  /** The timestamp of the first message that this ffmpeg has read, in ms since the start of the stream. */
   #joinedMs: number | undefined;
   /** The timestamp of the newest picture that this ffmpeg has received, in ms since the start of the stream. */
   #newestMs = 0;

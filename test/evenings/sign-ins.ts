@@ -10,7 +10,10 @@ import type { AccountName, PaperAccount } from './paper-account.ts';
 import type { Events } from './play-events.ts';
 import type { Stage } from './stage.ts';
 
-/** What the test knows about the broadcast. At some moments, nobody can tell whether a broadcast is on or over. */
+/**
+ * What the test knows about the broadcast. At some moments nobody can tell whether it is on or over; `isOn` and
+ * `isOver` are then both false.
+ */
 export interface Broadcast {
   readonly app: () => App | undefined;
   /** Whether viewers have seen the broadcast, and nothing has happened since that can end the broadcast. */

@@ -84,7 +84,7 @@ export class Streamer {
     return this.#isAsked(origin, this.delay.mostMs) || steadyNow() <= this.#offAirBy;
   }
 
-  /** Returns whether viewers may ever see the picture that a source makes now, at once or after the stream delay. */
+  /** Returns whether the app may send the picture that a source makes now, or store it for the stream delay. */
   mayRecord(origin: Origin): boolean {
     return this.#isAsked(origin, 0) || steadyNow() <= this.#recordedUntil;
   }

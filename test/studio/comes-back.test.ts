@@ -86,7 +86,7 @@ test.each([
   await isAsBefore(second);
 
   if (isOwn) return;
-  // Shows the third scene, at which OBS crashes each time.
+  // OBS crashes each time it shows scene 3. The next OBS must go back to the scene before.
   const [third] = obs();
   await app.ask('zorv.studio.setScene({ id: 3 })');
   await isAsBefore(third);

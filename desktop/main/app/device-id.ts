@@ -13,7 +13,7 @@ import { filledText, recordOf } from '#shared/outside-data.ts';
  */
 const DEVICE_SALT = 'vesk-desktop-id-v1';
 
-/** Returns a function that finds this PC's id. The function never fails and always gives the same id. */
+/** Returns a function that finds this PC's id. The function never throws and always gives the same id. */
 export function createDeviceId(userDataDir: string, readMachineId: () => Promise<string>): () => Promise<string> {
   let deviceId: Promise<string> | undefined;
   const find = async () => {

@@ -102,7 +102,7 @@ export function contentOfAdded(changes: Changes, addedId = '', older?: SceneSour
   const added = changes.get(keyOf('there', addedId)) as SceneSource | false | undefined;
   if (!added || older?.type !== added.type) return new Map();
   const { id, z } = older;
-  // All fields come from sources of a scene, so the type `SceneSource` is right.
+  // Both sources have the same type, so their fields together make a valid source.
   const now = { ...older, ...contentOf(added), id, z } as SceneSource;
   const sceneWith = (source: SceneSource): Scene => {
     return { version: 1, audio: { micLevel: 1, overlayLevel: 1 }, sources: [source] };

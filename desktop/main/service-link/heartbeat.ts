@@ -36,7 +36,7 @@ export interface HeartbeatWorld {
 }
 
 export interface Heartbeat {
-  /** Tells the service at once what this PC is doing. Never fails. */
+  /** Tells the service at once what this PC is doing. Never throws. */
   readonly postDesktopState: () => void;
   /**
    * Tells the service at once what this PC is doing, and again every 10 seconds. Call this function once OBS can

@@ -13,7 +13,7 @@ import type { Installs, SteamSetup } from './setup.ts';
  */
 const LIMIT_MS = 45_000;
 
-/** Makes CS2 and Dota 2 report to the app. Never fails, and ends early when `until` is aborted. */
+/** Makes CS2 and Dota 2 report to the app. Never throws, and ends early when `until` is aborted. */
 export type RunSteamSetup = (setup: SteamSetup, until: AbortSignal) => Promise<Installs>;
 
 export function createSteamSetup(

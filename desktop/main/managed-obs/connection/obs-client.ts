@@ -1,6 +1,6 @@
 /**
- * Sends requests to a running OBS through its remote control (obs-websocket 5). The client refuses an OBS that asks for
- * no password, because the streamer's own OBS may answer on the same port.
+ * Sends requests to the hidden OBS through its remote control (obs-websocket 5). The hidden OBS always asks for a
+ * password. An OBS that asks for none is refused, because it is the streamer's own OBS on the same port.
  */
 import { createHash, randomUUID } from 'node:crypto';
 import { WebSocket } from 'ws';

@@ -41,7 +41,7 @@ export const obsExePath = (baseDir: string): string => join(baseDir, 'bin/64bit/
 
 /**
  * Finds OBS and prepares the folder from which it runs. The app calls this function once after each start, and the
- * function never fails.
+ * function never throws.
  */
 export async function prepareInstall(world: InstallWorld): Promise<ObsInstall> {
   const physicalBaseDir = await findObs(world);

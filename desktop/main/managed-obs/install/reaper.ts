@@ -29,7 +29,7 @@ export interface ReapOptions {
   readonly pids?: readonly (number | undefined)[];
 }
 
-/** Ends all processes that run from the given folders. Never fails, and gives up after a time limit. */
+/** Ends all processes that run from the given folders. Never throws, and gives up after a time limit. */
 export async function reapManagedObs(baseDirs: readonly string[], { pids = [] }: ReapOptions = {}): Promise<void> {
   for (const pid of pids.filter(isCount)) void killProcessTree(pid).catch(() => undefined);
   const sweep = process.platform === 'win32' ? sweepWindows : sweepLinux;

@@ -22,7 +22,7 @@ export interface StartedObs extends ObsAddress {
 
 /**
  * Returns a client that is connected to OBS. Returns undefined if OBS never answers, or if another program answers on
- * its port. Never fails.
+ * its port. Never throws.
  */
 export async function connectWithRetry(
   { signal, onSilence, ...started }: StartedObs,

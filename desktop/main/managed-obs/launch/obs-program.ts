@@ -32,7 +32,7 @@ export interface ObsProgram extends Pick<ObsStart, 'baseDir' | 'port'> {
   readonly watchdog: ChildProcess | undefined;
   /** This signal is aborted once OBS has ended, or if OBS could not be started. */
   readonly ended: AbortSignal;
-  /** Kills OBS and the watchdog at once, without letting OBS save. Never fails. */
+  /** Kills OBS and the watchdog at once, without letting OBS save. Never throws. */
   readonly end: () => Promise<void>;
 }
 

@@ -41,7 +41,7 @@ export interface PortraitLaunchWorld {
 export interface PortraitHandle extends Pick<ObsProgram, 'obs' | 'watchdog'> {
   readonly ws: ObsClient;
   readonly canvasId: SecondInstancePlan['canvasId'];
-  /** Ends the hidden OBS for the portrait picture and waits until it is gone. Never fails. */
+  /** Ends the hidden OBS for the portrait picture and waits until it is gone. Never throws. */
   readonly stop: () => Promise<void>;
 }
 

@@ -78,7 +78,7 @@ export interface StudioHandle
   readonly applyScene: (id: SceneId, scene?: Scene, options?: ApplySceneOptions) => Promise<void>;
   /** Shows or hides a source. `inputName` is the name of its input in OBS, if the caller knows it. */
   readonly setOverlay: (id: SceneId, sourceId: string, visible: boolean, inputName?: string) => Promise<void>;
-  /** Ends the studio and waits until OBS is gone and its port is free. Never fails. */
+  /** Ends the studio and waits until OBS is gone and its port is free. Never throws. */
   readonly stop: () => Promise<void>;
 }
 

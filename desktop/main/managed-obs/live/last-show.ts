@@ -236,7 +236,7 @@ export class LastShow {
 
   /**
    * Called before a restarted OBS shows viewers its first scene. If OBS crashed in studio mode, the function puts the
-   * items of the scene back where viewers saw them. Never fails.
+   * items of the scene back where viewers saw them. Never throws.
    */
   async showAsSeen(obs: Pick<ObsClient, 'request'>, former: ReadonlyMap<string, string>): Promise<void> {
     const isLeft = !this.#isOrdinary && !this.#isOvertaken && this.putAway.isInStudioMode;

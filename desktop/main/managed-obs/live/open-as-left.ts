@@ -12,7 +12,7 @@ import type { LastShow } from './last-show.ts';
 
 /**
  * Changes the file from which OBS reads its scenes at the next start, so that OBS opens them as the streamer left them.
- * Never fails: if the file can't be written, the app corrects the running OBS as far as possible.
+ * Never throws: if the file can't be written, the app corrects the running OBS as far as possible.
  */
 export function openAsLeft(baseDir: string, show: LastShow, isOurs: boolean, former?: FormerNames): void {
   const saved = show.isKnown ? readActiveCollection(baseDir) : undefined;

@@ -82,7 +82,7 @@ export function saveAfterEdits(obs: Obs & Pick<ObsClient, 'onEvent'>, baseDir: s
 
 /**
  * Makes OBS save now. Returns true if OBS's file holds all edits, and no longer holds the test scene that the app adds
- * to make OBS save. Never fails.
+ * to make OBS save. Never throws.
  */
 export const saveScenes = (obs: Obs, baseDir: string): Promise<boolean> => inTurn(obs, () => saveOnce(obs, baseDir));
 

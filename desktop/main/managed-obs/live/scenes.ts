@@ -46,7 +46,7 @@ export function sceneOperations(ask: Ask) {
 
 /**
  * Ends OBS's studio mode if the given scene is the one that viewers see. In studio mode they see an old copy of the
- * scene, without the latest change. Never fails.
+ * scene, without the latest change. Never throws.
  */
 export async function endStudioMode(ask: Ask, sceneName: unknown): Promise<void> {
   try {

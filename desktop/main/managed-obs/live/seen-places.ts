@@ -39,7 +39,7 @@ export class SeenPlaces {
 
   /**
    * Asks OBS where the items of the scene on program are, and remembers the answer. Call this function only while the
-   * preview has no moved items, because OBS would tell their new places, which viewers don't see yet. Never fails.
+   * preview has no moved items, because OBS would tell their new places, which viewers don't see yet. Never throws.
    */
   async look(obs: Obs): Promise<void> {
     this.#moved.clear();
@@ -55,7 +55,7 @@ export class SeenPlaces {
 
   /**
    * Moves the items of the scene `sceneName` in a restarted OBS to the places where viewers last saw them. Call this
-   * before viewers see the scene. `former` maps each input's new name to its name before the restart. Never fails.
+   * before viewers see the scene. `former` maps each input's new name to its name before the restart. Never throws.
    */
   async restore(obs: Obs, sceneName: string | undefined, former: ReadonlyMap<string, string>): Promise<void> {
     const seen = this.#seen;
@@ -79,7 +79,7 @@ export class SeenPlaces {
 
   /**
    * Restores the preview of OBS's studio mode after a restart of OBS: moves the items to where the streamer had moved
-   * them in the preview before the restart. Never fails.
+   * them in the preview before the restart. Never throws.
    */
   async prepareAgain(obs: Obs): Promise<void> {
     const prepared = this.#prepared;

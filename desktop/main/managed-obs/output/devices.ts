@@ -41,7 +41,7 @@ const inProbeTurn = createTurns();
 
 /**
  * Lists the cameras on this PC. OBS can do so only if it has a camera input, so the app adds such an input for a
- * moment. Never fails.
+ * moment. Never throws.
  */
 export const listVideoCaptureDevices = async (obs: Obs): Promise<CaptureDevice[]> =>
   obs ? inProbeTurn(obs, () => probeDevices(obs)) : [];

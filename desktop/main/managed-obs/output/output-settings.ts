@@ -62,7 +62,7 @@ export async function applyOutputSettings(
 }
 
 /**
- * Restores the settings that were changed in OBS, and returns which ones it restored. Never fails, because the caller
+ * Restores the settings that were changed in OBS, and returns which ones it restored. Never throws, because the caller
  * soon tries again.
  */
 export async function enforcePipeline(

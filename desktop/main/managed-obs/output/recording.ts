@@ -38,7 +38,7 @@ export async function startRecording(obs: Obs, isSent: boolean): Promise<boolean
   return false;
 }
 
-/** Stops OBS's recording. Never fails, even if no recording runs. */
+/** Stops OBS's recording. Never throws, even if no recording runs. */
 export async function stopRecording(obs: Obs): Promise<void> {
   try {
     await call(obs, 'StopRecord');

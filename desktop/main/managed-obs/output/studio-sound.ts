@@ -60,7 +60,7 @@ export class StudioSound {
   }
 
   /**
-   * Sets, in a studio that has just started, which sounds the recording and each destination get. Never fails: after an
+   * Sets, in a studio that has just started, which sounds the recording and each destination get. Never throws: after an
    * error, the stream goes on with its present sound.
    */
   applyRecordingSplit(...wish: SoundChoice): Promise<void> {
@@ -71,7 +71,7 @@ export class StudioSound {
 
   /**
    * Applies the streamer's choices about sound again at each Go Live, and after scenes were rebuilt, because OBS adds
-   * new inputs to all audio tracks. Never fails.
+   * new inputs to all audio tracks. Never throws.
    */
   reapplyAudioMatrix(...wish: SoundChoice): Promise<void> {
     const applied = this.#inTurn(async () => {
@@ -93,7 +93,7 @@ export class StudioSound {
 
   /**
    * Ends a recording that OBS has begun together with its stream, unless the streamer is live. The studio streams to the
-   * app all day, and the recording would fill the disk. Never fails.
+   * app all day, and the recording would fill the disk. Never throws.
    */
   endRecordingOffAir(isGoLive: () => boolean): Promise<void> {
     return this.#inTurn(async () => {
@@ -101,7 +101,7 @@ export class StudioSound {
     });
   }
 
-  /** Ends a recording that began with a Go Live. Never fails. */
+  /** Ends a recording that began with a Go Live. Never throws. */
   endRecording(): Promise<void> {
     return this.#inTurn(async () => {
       if (this.#isRecording) await stopRecording(this.#obs);

@@ -36,7 +36,7 @@ export const firstEncoder = (profile: string): FirstEncoder | undefined =>
 
 /**
  * Switches to the software encoder if OBS could not open its encoder at its last start, because OBS doesn't do so by
- * itself in advanced mode. Returns the name of the replaced encoder. Never fails.
+ * itself in advanced mode. Returns the name of the replaced encoder. Never throws.
  */
 export async function replaceLostEncoder(baseDir: string): Promise<string | undefined> {
   if (!lacksEncoder(baseDir)) return undefined;

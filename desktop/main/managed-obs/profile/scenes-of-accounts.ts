@@ -10,7 +10,7 @@ import type { Saved } from './sources-of-obs.ts';
 
 /**
  * Stores the present scenes with their picture size `canvas`, and opens the scenes of the account `accountId`. Returns
- * the picture size of the opened scenes, or undefined for a new account. Never fails.
+ * the picture size of the opened scenes, or undefined for a new account. Never throws.
  */
 export async function openScenesOf(
   accountId: string | undefined,

@@ -32,7 +32,7 @@ export interface ObsSceneOptions {
   readonly degradeSourceIds?: SourceIds;
 }
 
-/** Returns the steps that build a scene in OBS. Never fails: a damaged scene is built as well as possible. */
+/** Returns the steps that build a scene in OBS. Never throws: a damaged scene is built as well as possible. */
 export function buildObsSceneOps(
   scene: UncheckedScene | null | undefined,
   studioUrl: string,

@@ -1,4 +1,4 @@
-/** Adds a number to a name that is taken, as OBS itself does, because OBS refuses to use a name twice. */
+/** Adds a number to a name that is taken, because OBS refuses to give two inputs the same name. */
 export function uniqueInputName(base: string, existingNames: readonly string[]): string {
   const first = base || 'Source';
   let name = first;
