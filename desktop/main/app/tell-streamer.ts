@@ -8,8 +8,8 @@ import { errorText } from '#shared/error-text.ts';
 export type TellStreamer = (news: Omit<DesktopNotification, 'onClick'>) => void;
 
 /**
- * Makes the function that shows a notification. That function never throws, since the code that calls it must go on even
- * if nothing can be shown.
+ * Makes the function that shows a notification. That function never throws, since the code that calls it must go on
+ * even if nothing can be shown.
  */
 export function createTellStreamer(notify: ShellDesktop['notify'], openStreamerWindow: () => void): TellStreamer {
   return (news) => {

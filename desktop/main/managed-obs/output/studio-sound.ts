@@ -60,8 +60,8 @@ export class StudioSound {
   }
 
   /**
-   * Sets, in a studio that has just started, which sounds the recording and each destination get. Never throws: after an
-   * error, the stream goes on with its present sound.
+   * Sets, in a studio that has just started, which sounds the recording and each destination get. Never throws: after
+   * an error, the stream goes on with its present sound.
    */
   applyRecordingSplit(...wish: SoundChoice): Promise<void> {
     const applied = this.#inTurn(() => this.#apply(...wish));
@@ -92,8 +92,8 @@ export class StudioSound {
   }
 
   /**
-   * Ends a recording that OBS has begun together with its stream, unless the streamer is live. The studio streams to the
-   * app all day, and the recording would fill the disk. Never throws.
+   * Ends a recording that OBS has begun together with its stream, unless the streamer is live. The studio streams to
+   * the app all day, and the recording would fill the disk. Never throws.
    */
   endRecordingOffAir(isGoLive: () => boolean): Promise<void> {
     return this.#inTurn(async () => {
