@@ -104,6 +104,19 @@ test('after a sign-out, a live broadcast keeps its known destinations, but a new
   expect(receivers()).toEqual(['twitch.example', 'kick.example']);
 });
 
+test('a new broadcast waits only briefly for the service, however long the one before has waited', async () => {
+  const { service, begin, receivers } = createBroadcast();
+  const { answers } = service;
+  service.answers = {};
+  await begin();
+  await vi.advanceTimersByTimeAsync(60_000);
+  await begin();
+  await vi.advanceTimersByTimeAsync(10);
+  service.answers = answers;
+  await vi.advanceTimersByTimeAsync(4000);
+  expect(receivers()).toEqual(['twitch.example', 'kick.example']);
+});
+
 test('a key that could not be read is asked for again, without a break for other destinations', async () => {
   const { broadcast, service, running, begin, receivers } = createBroadcast();
   delete service.answers.kick;

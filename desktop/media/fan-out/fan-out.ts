@@ -190,6 +190,7 @@ export class FanOut {
     this.#endAll(reason);
     this.#isLive = false;
     this.#isPlayingOut = false;
+    this.#failedTries = 0;
   }
 
   #endAll(reason: string): void {
