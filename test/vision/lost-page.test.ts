@@ -1,6 +1,6 @@
 /**
- * Tests what happens when the hidden page that watches a game's picture crashes, or misses the message that the game has
- * ended.
+ * Tests what happens when the hidden page that watches a game's picture crashes, or misses the message that the game
+ * has ended.
  */
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';

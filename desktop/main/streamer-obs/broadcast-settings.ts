@@ -76,8 +76,8 @@ function coloursFor(ini: Ini): Readonly<Record<string, string>> {
 }
 
 /**
- * Returns the settings with which OBS doesn't scale its streamed picture any more. Newer versions of OBS scale it unless
- * `RescaleFilter` is 0.
+ * Returns the settings with which OBS doesn't scale its streamed picture any more. Newer versions of OBS scale it
+ * unless `RescaleFilter` is 0.
  */
 function unscaledFor(ini: Ini): Readonly<Record<string, string | number>> {
   const advOut = ini.get('AdvOut');
@@ -87,7 +87,9 @@ function unscaledFor(ini: Ini): Readonly<Record<string, string | number>> {
   };
 }
 
-/** Returns settings with which OBS streams its picture in the size in which it composes the picture, and without HDR. */
+/**
+ * Returns settings with which OBS streams its picture in the size in which it composes the picture, and without HDR.
+ */
 export const plainPicture = (ini: Ini): IniSetting[] => [
   ...inSection('Video', coloursFor(ini)),
   ...inSection('AdvOut', unscaledFor(ini)),

@@ -191,8 +191,8 @@ export function createStudioObs(world: StudioObsWorld, tell: Listener) {
         const change = `${videoText(running.video)} → ${videoText(video)}`;
         console.log(`[reconcile] shared res/fps changed (${change}); re-arming studio`);
       }
-      // The media process isn't told that the studio has ended, because it would end the broadcast. Viewers see the card
-      // until the new OBS sends its picture.
+      // The media process isn't told that the studio has ended, because it would end the broadcast. Viewers see the
+      // card until the new OBS sends its picture.
       await end(reason);
       world.ended();
       patience.renew();
