@@ -104,7 +104,7 @@ export class PaperStudio {
     this.#tries += 1;
     const obs = new PaperObsProgram(this.stream, this.habits, thisProcess(), {
       goesOn: this.#goesOn,
-      isFirstTry: this.#tries === 1,
+      failedStarts: this.#tries - 1,
       onSending: () => {
         this.#tries = 0;
         this.onSending(obs);
@@ -158,7 +158,7 @@ export class PaperObsProgram {
     readonly app: PaperProcess,
     private readonly world: {
       readonly goesOn: boolean;
-      readonly isFirstTry: boolean;
+      readonly failedStarts: number;
       readonly onSending: () => void;
       readonly onEnd: () => void;
     },
@@ -173,9 +173,9 @@ export class PaperObsProgram {
     return this.world.goesOn;
   }
 
-  /** Whether the app has started this OBS with its first attempt, without a failed start before. */
-  get isFirstTry(): boolean {
-    return this.world.isFirstTry;
+  /** How many times in a row OBS had failed to start before the app started this OBS. */
+  get failedStarts(): number {
+    return this.world.failedStarts;
   }
 
   get gone(): AbortSignal {

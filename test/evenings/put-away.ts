@@ -137,7 +137,7 @@ export class PutAway {
     this.#note(obs);
   }
 
-  #compare({ app, goesOn, isFirstTry, scenes }: PaperObsProgram): string | undefined {
+  #compare({ app, goesOn, failedStarts, scenes }: PaperObsProgram): string | undefined {
     const saved = this.#statesSince(this.#savedAfter);
     // As long as the app runs, it remembers every change that it has seen in OBS, even if OBS hasn't saved the change.
     const seen = this.#statesSince(this.#aliveAt - MOMENT_MS);
@@ -149,19 +149,20 @@ export class PutAway {
     const gone = [...first.open].find((thing) => !scenes.open.has(thing) && saved.every(({ open }) => open.has(thing)));
     if (gone !== undefined) return `the streamer had not put this away: ${gone}`;
     // Whether the app may blame the latest scene for the crash of OBS. The next OBS can then show an earlier scene.
-    const mayBlameScene = !isFirstTry || this.#states.at(-1)?.program === DEADLY;
+    const mayBlameScene = failedStarts > 0 || this.#states.at(-1)?.program === DEADLY;
     const shown = mayBlameScene ? this.#statesSince(this.#aliveAt - UNPROVEN_MS) : seen;
-    const expected = [...shown.map(({ program }) => program), this.#sceneBeforeDeaths];
+    const expected = [...shown.map(({ program }) => program), this.#sceneBeforeDeaths(failedStarts)];
     const left = goesOn && scenes.onAir.find((scene) => !expected.includes(scene));
     return left ? `the streamer had left this scene: ${left}` : undefined;
   }
 
   /**
    * The scene that was on air before the latest scene. The app returns to that scene if OBS has crashed twice while it
-   * showed the latest scene.
+   * showed the latest scene, or has failed to start with it twice: OBS might never start with that scene again.
    */
-  get #sceneBeforeDeaths(): string | undefined {
-    const hasDiedAgain = this.#obs?.goesOn === true && this.#aliveAt - this.#beganAt < UNPROVEN_MS;
+  #sceneBeforeDeaths(failedStarts: number): string | undefined {
+    const hasDiedSoon = this.#obs?.goesOn === true && this.#aliveAt - this.#beganAt < UNPROVEN_MS;
+    const hasDiedAgain = hasDiedSoon || failedStarts >= 2;
     const last = this.#states.at(-1)?.program;
     return hasDiedAgain ? this.#states.findLast(({ program }) => program !== last)?.program : undefined;
   }

@@ -13,6 +13,11 @@ export class DeadlyScene {
    * death counts as chance.
    */
   readonly #cleared = new Set<string>();
+  /**
+   * The scene that OBS kept dying of, and the scene with which OBS starts instead. Undefined once OBS has run well or
+   * has died again.
+   */
+  #replaced: { readonly scene: string; readonly by: string } | undefined;
 
   get isSuspected(): boolean {
     return this.#suspect !== undefined;
@@ -24,14 +29,25 @@ export class DeadlyScene {
 
   clear(scene: string): void {
     this.#cleared.add(scene);
+    this.#replaced = undefined;
     if (this.#suspect?.scene === scene) this.#suspect = undefined;
   }
 
-  /** Notes that OBS has died while it showed the scene, or while it started with the scene. */
-  blame(scene: string | undefined): void {
-    if (scene === undefined || this.#cleared.delete(scene)) return;
+  /**
+   * Notes that OBS has died while it showed the scene, or while it started with the scene. If the scene was only a
+   * replacement, OBS dies of something else: the function then returns the replaced scene, which OBS must show again.
+   */
+  blame(scene: string | undefined): string | undefined {
+    const replaced = this.#replaced;
+    this.#replaced = undefined;
+    if (scene !== undefined && scene === replaced?.by) {
+      this.#suspect = undefined;
+      return replaced.scene;
+    }
+    if (scene === undefined || this.#cleared.delete(scene)) return undefined;
     const deaths = this.#suspect?.scene === scene ? this.#suspect.deaths : 0;
     this.#suspect = { scene, deaths: deaths + 1 };
+    return undefined;
   }
 
   /**
@@ -42,8 +58,9 @@ export class DeadlyScene {
     const { scene, deaths = 0 } = this.#suspect ?? {};
     if (scene === undefined || scene !== wanted || deaths < DEATHS_BY_CHANCE) return undefined;
     const next = before ?? (deaths < DEATHS_UNTIL_SURE ? undefined : others[0]);
-    if (next !== undefined)
-      console.warn(`[studio] OBS died ${deaths} times while it showed ${scene}, so it starts with ${next}`);
+    if (next === undefined) return undefined;
+    console.warn(`[studio] OBS died ${deaths} times while it showed ${scene}, so it starts with ${next}`);
+    this.#replaced = { scene, by: next };
     return next;
   }
 }

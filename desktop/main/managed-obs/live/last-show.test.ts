@@ -127,6 +127,17 @@ test('when OBS has died of a scene twice, it starts with the scene before, also 
   expect([show.program, show.isOvertaken]).toEqual(['Pause', false]);
 });
 
+test('OBS returns to the scene that viewers saw if it also dies with the scene before', () => {
+  const show = leave();
+  show.choose(3, 'Break');
+  const started = Array.from({ length: 6 }, () => {
+    show.blame();
+    show.begin(show.program, ['Game', 'Pause', 'Break']);
+    return show.program;
+  });
+  expect(started).toEqual(['Break', 'Pause', 'Break', 'Break', 'Pause', 'Break']);
+});
+
 test('a scene is not blamed for the death of OBS in a change to another scene', () => {
   const show = leave({ SceneTransitionStarted: {} }, { now: 'Deadly' });
   show.blame();

@@ -128,7 +128,7 @@ export class LastShow {
    * OBS was showing, or no scene if OBS was just changing to another scene.
    */
   blame(scene = this.#isNextUnknown ? undefined : this.#program): void {
-    this.#deadly.blame(scene);
+    this.#program = this.#deadly.blame(scene) ?? this.#program;
   }
 
   /**
