@@ -232,6 +232,9 @@ export class Streamer {
 
   letStopCutDelay(on: boolean): boolean {
     return this.#inApp(({ ask }) => {
+      // The app may have ended the broadcast just before this press. The delayed part that viewers still get then plays
+      // out as it was set before.
+      if (this.#mayEnd) this.#goOffAir();
       // The phone's settings can replace what the streamer chooses on this PC. So if a stream delay was set on the
       // phone, viewers may see the delayed part after a Stop.
       this.delay.playsOut = !on || this.stage.service.account.isDelayAsked;
