@@ -54,6 +54,8 @@ export class PutAway {
   #aliveAt = 0;
   /** Everything that the streamer changed in OBS before this time is saved on the disk. */
   #savedAfter = 0;
+  /** Whether the app started the latest OBS with another scene than viewers saw before, because OBS had crashed. */
+  #hasOtherScene = false;
   #wrong: string | undefined;
 
   constructor(
@@ -131,6 +133,8 @@ export class PutAway {
     const unsavedMs = Math.max(UNSAVED_MS, REST * savingMs) + savingMs;
     if (this.#aliveAt - this.#beganAt >= unsavedMs) this.#savedAfter = this.#aliveAt - unsavedMs;
     this.#wrong ??= this.#compare(obs);
+    const before = this.#states.at(-1)?.program;
+    this.#hasOtherScene = before !== undefined && before !== obs.scenes.program;
     this.#obs = obs;
     this.#beganAt = this.#now;
     this.#aliveAt = this.#now;
@@ -161,7 +165,8 @@ export class PutAway {
    * showed the latest scene, or has failed to start with it twice: OBS might never start with that scene again.
    */
   #sceneBeforeDeaths(failedStarts: number): string | undefined {
-    const hasDiedSoon = this.#obs?.goesOn === true && this.#aliveAt - this.#beganAt < UNPROVEN_MS;
+    const mayLeaveScene = this.#obs?.goesOn === true || this.#hasOtherScene;
+    const hasDiedSoon = mayLeaveScene && this.#aliveAt - this.#beganAt < UNPROVEN_MS;
     const hasDiedAgain = hasDiedSoon || failedStarts >= 2;
     const last = this.#states.at(-1)?.program;
     return hasDiedAgain ? this.#states.findLast(({ program }) => program !== last)?.program : undefined;
