@@ -82,6 +82,22 @@ test('only an OBS that was publishing as the app ended can be on its way back', 
   expect(apps.map(({ orders }) => orders)).toEqual([none, none, [], none, []]);
 });
 
+test.each([
+  ['may be on its way after another restart', 'in the first minute', 0, []],
+  ['is no longer expected after another restart', 'after a minute', MINUTE_MS, ['expect no OBS']],
+])('an OBS that has not come back %s, if the app quits %s', (_, _when, ranMs, orders) => {
+  const startApp = createPc();
+  const first = startApp();
+  first.obsIs('publishing');
+  first.quit();
+  const second = startApp();
+  second.obsIs('stopped'); // The streamer presses Stop, and the app waits for an OBS that may still connect.
+  vi.advanceTimersByTime(ranMs);
+  second.obsIs('absent'); // After a Go Live, the app no longer waits.
+  second.quit();
+  expect(startApp().orders).toEqual(orders);
+});
+
 test('a Stop counts for ten minutes, and no longer on the next evening', () => {
   const startApp = createPc();
   const { obsIs, quit } = startApp();

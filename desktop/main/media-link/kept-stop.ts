@@ -16,6 +16,8 @@ const KEPT_MS = 10 * 60_000;
  * when the app ended.
  */
 const SIGN_OF_LIFE_MS = 60_000;
+/** How long the streamer's OBS may take to connect again after the app has started. */
+const CONNECT_MS = 60_000;
 
 export interface KeptStop {
   /**
@@ -66,13 +68,20 @@ export function createKeptStop(
           streaming.stopFanOutOnly();
         }
       }
+      const startedAt = performance.now();
+      let hasObsCome = false;
       streaming.on('status', ({ _shadow: { isObsSending } }) => {
+        hasObsCome ||= isObsSending;
         // The streamer's OBS may connect while the app quits. The app saves that, because OBS connects again after the
         // app's next start, and must then stay off air.
         if (quitting.aborted && isObsSending) noteObs(true);
         // When the app quits, it stops every broadcast itself. That doesn't count as a Stop of the streamer.
         if (quitting.aborted) return;
-        noteObs(streaming.streamerObs !== 'absent');
+        const isThere = streaming.streamerObs !== 'absent';
+        // Right after the app's start, the streamer's OBS may still be trying to connect, even if the media process no
+        // longer expects it after a Go Live.
+        const isAbsenceSure = hasObsCome || performance.now() - startedAt >= CONNECT_MS;
+        if (isThere || isAbsenceSure) noteObs(isThere);
         if (isStopped() !== isKept) keep();
       });
       every(SIGN_OF_LIFE_MS, 'kept-stop', keep, quitting);
