@@ -244,6 +244,24 @@ test('after the next Go Live, an OBS that was expected only because of a Stop co
   expect(broadcast.permit.streamerObs).toBe('absent');
 });
 
+test.each(['before', 'after'])(
+  'a Stop soon after the start also holds an OBS that connects %s the next Go Live is cancelled',
+  async (when) => {
+    const { broadcast, world, running, settled } = createBroadcast('studio');
+    world.activeSource = 'B';
+    broadcast.stopFanOutOnly();
+    broadcast.orderGoLive(true);
+    if (when === 'after') broadcast.orderGoLive(false);
+    broadcast.publishBegan('obs', '/live/rerududi');
+    broadcast.publishBegan('mix', '/mixed/1');
+    await settled();
+    expect(running.size).toBe(when === 'after' ? 0 : 2);
+    broadcast.orderGoLive(false);
+    await settled();
+    expect(running.size).toBe(0);
+  },
+);
+
 test('after a Stop, only a Go Live or a new publish of OBS puts the program on air', async () => {
   const { broadcast, world, running, settled } = createBroadcast('studio');
   world.activeSource = 'B';
