@@ -24,7 +24,10 @@ const CLOUD_STUDIO: readonly [Answer, ...Answer[]] = [
 export function pressesHere(random: Random, { service, phone }: StudioStage, judge: StudioJudge): Events {
   const press = (isSure: () => boolean, channel: 'golive.start' | 'studio.start', argument: object) => () =>
     judge.inApp(({ ask }) => ask(channel, argument, judge.goLive(isSure())));
-  const goLive = press(() => judge.isStudioNext || judge.picture.isObsNext, 'golive.start', {});
+  // If "End for everyone" is pressed just as the streamer's OBS goes on air, OBS can stay on air. The app then refuses a
+  // Go Live.
+  const isObsNext = () => judge.picture.isObsNext && judge.app?.streaming.isBroadcasting === false;
+  const goLive = press(() => judge.isStudioNext || isObsNext(), 'golive.start', {});
   const isCloudStudioNext = () => {
     const isReady = recordOf(service.state.cloudStudio.body).podReady === true;
     return judge.isStudioNext && isReady && judge.app?.streaming.isBroadcasting === false;
