@@ -25,12 +25,12 @@ export interface RelaySwitch extends SharedSwitch {
 }
 
 /**
- * Creates the functions that turn the relay on and off. `isLiveFromElsewhere` returns true if the broadcast began
- * because the streamer turned on the studio from another device.
+ * Creates the functions that turn the relay on and off. `believesOff` returns true if the app accepts every status that
+ * says that the relay is off, even one that may be outdated.
  */
-export function createRelaySwitch(apiFetch: ApiFetch, isLiveFromElsewhere: () => boolean): RelaySwitch {
+export function createRelaySwitch(apiFetch: ApiFetch, believesOff: () => boolean): RelaySwitch {
   const isOnIn = ({ body, isWhole }: ServiceStatus) => (isWhole ? body.enabled === true : undefined);
-  const relay = createSharedSwitch(isOnIn, { letsGoOut: isLiveFromElsewhere });
+  const relay = createSharedSwitch(isOnIn, { believesOff });
   const inTurn = createInTurn();
   const set = (word: 'enable' | 'disable') => apiFetch(`/api/streaming/relay/${word}`, { method: 'POST', body: {} });
 

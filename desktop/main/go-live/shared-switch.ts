@@ -45,10 +45,10 @@ export const markIn =
 
 export interface SharedSwitchOptions {
   /**
-   * Returns true if the shared setting may have put the program on air. The app then accepts every status that says
-   * "off", even an outdated status, because in doubt the program must be off air.
+   * Returns true if the app accepts every status that says "off", even one that may be outdated. In doubt, the program
+   * must be off air.
    */
-  readonly letsGoOut?: () => boolean;
+  readonly believesOff?: () => boolean;
 }
 
 /**
@@ -57,7 +57,7 @@ export interface SharedSwitchOptions {
  */
 export function createSharedSwitch(
   isOnIn: (status: ServiceStatus) => boolean | undefined,
-  { letsGoOut = () => false }: SharedSwitchOptions = {},
+  { believesOff = () => false }: SharedSwitchOptions = {},
 ): SharedSwitch {
   /**
    * Whether the shared setting is on, if the app is sure of that. Undefined before the first status, and after a change
@@ -84,7 +84,7 @@ export function createSharedSwitch(
       const isOn = isOnIn(status);
       if (isOn === undefined) return undefined;
       told = isOn;
-      const mayBeOld = openWrites > 0 || askedAt < knownFrom || (askedAt < knownOnFrom && !letsGoOut());
+      const mayBeOld = openWrites > 0 || askedAt < knownFrom || (askedAt < knownOnFrom && !believesOff());
       if (mayBeOld && isOn !== known) return undefined;
       const turned = known === !isOn ? { isOn, after: stoodAt } : undefined;
       // If the first status after the app's start says "on", another device may have turned the setting on just before

@@ -72,11 +72,13 @@ export function createKeptStop(
       let hasObsCome = false;
       streaming.on('status', ({ _shadow: { isObsSending } }) => {
         hasObsCome ||= isObsSending;
-        // The streamer's OBS may connect while the app quits. The app saves that, because OBS connects again after the
-        // app's next start, and must then stay off air.
-        if (quitting.aborted && isObsSending) noteObs(true);
-        // When the app quits, it stops every broadcast itself. That doesn't count as a Stop of the streamer.
-        if (quitting.aborted) return;
+        if (quitting.aborted) {
+          // The streamer's OBS may connect while the app quits. The app saves that, because OBS connects again after the
+          // app's next start, and must then stay off air.
+          if (isObsSending) noteObs(true);
+          // When the app quits, it stops every broadcast itself. That doesn't count as a Stop of the streamer.
+          return;
+        }
         const isThere = streaming.streamerObs !== 'absent';
         // Right after the app's start, the streamer's OBS may still be trying to connect, even if the media process no
         // longer expects it after a Go Live.
