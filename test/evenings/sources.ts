@@ -221,7 +221,8 @@ export class Obs {
 
   #tryAgain(retries: number): void {
     if (!this.isStreaming) return;
-    if (!this.connectsAgain) {
+    // If OBS has reached no server since "Start streaming", it shows "Failed to connect to server" and gives up.
+    if (!this.connectsAgain || !this.hasArrived) {
       this.stopStreaming();
       return this.onLost();
     }

@@ -279,10 +279,11 @@ export class Streamer {
   startObs(): boolean {
     const { obs } = this.stage;
     if (obs.isStreaming || this.#isHandedOver) return false;
+    obs.startStreaming();
+    if (!obs.isStreaming) return false;
     this.#beginAnew();
     this.#isObsAllowed = this.#isObsAllowedAfterwards = true;
     if (this.stage.service.isOwnerUnheard) this.mayEnd({ byItself: true });
-    obs.startStreaming();
     return true;
   }
 

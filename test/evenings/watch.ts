@@ -179,9 +179,10 @@ export class Watch {
   #followSignIn(): void {
     const { service, isReachable, serverOf } = this.stage;
     const litAt = (viewers: readonly Viewers[]) => Math.max(0, ...viewers.map(({ latestLive }) => latestLive?.at ?? 0));
-    // Whether the relay is turned on, as far as the app knows. Pictures from the relay don't prove that, because
-    // viewers still get some after the relay was turned off.
-    const isRelayOn = this.streamer.app?.streaming.shadow.cloudRelay.enabled === true;
+    // Whether the app knows a relay for the broadcast. Pictures from a relay don't prove that, because viewers still get
+    // some after the relay was turned off.
+    const { enabled = false, hostname } = this.streamer.app?.streaming.shadow.cloudRelay ?? {};
+    const isRelayOn = enabled && hostname !== undefined;
     if (!this.streamer.isBroadcastDue) this.#isLeftToRelay = false;
     else if (service.mood !== 'signed out')
       this.#isLeftToRelay = isRelayOn && litAt(this.#relays) > litAt(this.#platforms);
