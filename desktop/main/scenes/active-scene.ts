@@ -13,8 +13,8 @@ export function createActivateScene(service: Pick<ServiceScenes, 'activate'>) {
   let latest = 0;
   /**
    * Makes a scene the active scene at the service, and then shows it in OBS. The app waits at most a second for the
-   * service and for `building`, a rebuild of the scene, and then shows the scene anyway. Resolves to false if the
-   * streamer has chosen another scene meanwhile.
+   * service and for `building`, a rebuild of the scene, before it calls `show`. Resolves to false if another scene was
+   * chosen meanwhile.
    */
   return async (sceneId: number, show: () => Promise<boolean>, building?: Promise<unknown>): Promise<boolean> => {
     const turn = ++latest;

@@ -84,8 +84,8 @@ export function createBuilder(world: BuilderWorld) {
   };
 
   /**
-   * Returns true if the scene can be edited only in OBS, or if OBS has a scene of the same name that the app hasn't
-   * built.
+   * Returns true if the scene can be edited only in OBS, or if OBS has a scene of the same name whose contents the app
+   * doesn't know.
    */
   const isObsOwn = async (sceneId: number, scene: Scene) => {
     if (inObs.shown(sceneId)) return inObs.isEditedAlone(sceneId, scene);
@@ -93,7 +93,10 @@ export function createBuilder(world: BuilderWorld) {
     return scenes.some(({ name }) => parseManagedSceneId(name) === String(sceneId));
   };
 
-  /** Shows or hides an overlay in OBS. Resolves to false if the scene in OBS doesn't contain the overlay. */
+  /**
+   * Shows or hides an overlay in OBS. Resolves to false if the scene in OBS doesn't contain the overlay, or contains it
+   * only in a group.
+   */
   const toggle = async ({ sceneId, sourceId, visible }: Overlay): Promise<boolean> => {
     const sceneItemId = inObs.itemOf(sceneId, sourceId);
     if (sceneItemId === undefined) return false;
@@ -104,16 +107,15 @@ export function createBuilder(world: BuilderWorld) {
   };
 
   /**
-   * Shows an overlay that the scene in OBS doesn't contain, because the overlay was hidden when the app built the
-   * scene. For that, the app builds the scene again.
+   * Shows or hides an overlay that `toggle` hasn't found. Usually, the overlay was hidden when the app built the scene,
+   * so the app builds the scene again.
    */
   const addOverlay = async ({ sceneId, sourceId, visible }: Overlay) => {
     const shown = inObs.shown(sceneId)?.scene;
     const known = [...(shown?.sources ?? []), ...(service.latest(sceneId)?.sources ?? [])];
     const source = known.find(({ id }) => id === sourceId);
-    // The app can't rebuild a scene that it doesn't know, and must not rebuild a scene that can be edited only in OBS.
-    // In both cases, `handle.setOverlay` shows or hides the overlay without a rebuild, and fails if the scene in OBS
-    // lacks the overlay.
+    // If the app doesn't know the scene or the overlay, or if the scene can be edited only in OBS, the app doesn't
+    // rebuild the scene. `handle.setOverlay` fails if the scene in OBS lacks the overlay.
     if (!shown || !source || inObs.isEditedAlone(sceneId, shown)) {
       await handle.setOverlay(sceneId, sourceId, visible, inObs.inputOf(sceneId, sourceId));
       return inObs.setVisible(sceneId, sourceId, visible);
@@ -124,7 +126,7 @@ export function createBuilder(world: BuilderWorld) {
       const others = scene.sources.filter(({ id }) => id !== sourceId);
       return { ...scene, sources: [...others, { ...source, visible }] };
     };
-    // These sources are missing from the scene in OBS, because OBS refused them or hung on them. The app builds the
+    // These sources are missing from the scene in OBS, for example because OBS has refused them. The app builds the
     // scene without them, and adds only the new overlay.
     const missing = shown.sources.filter(({ id }) => id !== sourceId && inObs.itemOf(sceneId, id) === undefined);
     const leftOut = new Set(missing.map(({ id }) => id));

@@ -40,7 +40,7 @@ export function pageHandlers({ running, ofAccount }: PageHandlersWorld) {
     'studio.applyScene': answering(async ({ id, activate }) => {
       const sceneId = requireSceneId(id);
       const building = build(sceneId);
-      // OBS shows the scene after one second at the latest, even if the scene isn't rebuilt by then.
+      // If the rebuild hasn't begun after a second, OBS shows the scene as it is.
       if (activate !== false) await ofAccount().activateScene(sceneId, show(sceneId), building);
       return { ok: true as const, applied: await building };
     }),

@@ -1,6 +1,6 @@
 /**
  * Decides which files the app reads for a page: files that the streamer has picked, and scene collections directly in
- * OBS's folder or in a folder that they have picked. The app opens only paths that were checked in this file.
+ * OBS's folder or in a folder that they have picked.
  */
 import { realpathSync } from 'node:fs';
 import { isAbsolute, relative, resolve, sep } from 'node:path';

@@ -1,6 +1,6 @@
 /**
- * Copies a profile of the streamer's own OBS before the app changes the profile, and restores the copy if the streamer
- * asks for it. A small file names the copy that would be restored.
+ * Copies a profile of the streamer's own OBS before the app changes its output settings, and restores these settings if
+ * the streamer asks for it. A small file names the copy that the app would use.
  */
 import { cpSync, existsSync, readdirSync, readFileSync, renameSync, statSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
@@ -111,7 +111,7 @@ export function rollbackObs(ourKey: string): Result {
 }
 
 /**
- * Restores the files that the app may have changed in an OBS profile. With `withService`, the platform that the
+ * Restores the settings that the app may have changed in an OBS profile. With `withService`, the platform that the
  * streamer had chosen is restored too.
  */
 export function rollbackObsProfile({ profileDir, backup }: ProfileBackup, { withService = false } = {}): void {

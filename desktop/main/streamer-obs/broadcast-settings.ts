@@ -1,5 +1,5 @@
 /**
- * Writes the settings that a broadcast needs into a profile of the streamer's OBS. The scenes don't change, and OBS
+ * Chooses the settings that a broadcast needs in a profile of the streamer's OBS. The scenes don't change, and OBS
  * still makes recordings as the streamer has chosen.
  */
 import { readIni, withoutIniSection, type Ini } from '#shared/obs-ini.ts';
@@ -87,9 +87,7 @@ function unscaledFor(ini: Ini): Readonly<Record<string, string | number>> {
   };
 }
 
-/**
- * Returns settings with which OBS streams its picture in the size in which it composes the picture, and without HDR.
- */
+/** Returns settings with which OBS doesn't scale the streamed picture separately, and streams without HDR. */
 export const plainPicture = (ini: Ini): IniSetting[] => [
   ...inSection('Video', coloursFor(ini)),
   ...inSection('AdvOut', unscaledFor(ini)),
@@ -102,7 +100,7 @@ function pictureSettings(ini: Ini, { width, height }: OutputForIni): IniSetting[
   // pixels, so on a smaller canvas viewers would see only the upper left part of the scenes.
   const keepsCanvas = own !== undefined && haveSameShape({ width: own.x, height: own.y }, { width, height });
   const streamed = streamedSize(ini);
-  // Nothing has to change if the stream already has the wanted size, even if OBS records a larger picture.
+  // The picture settings stay if the stream already has the wanted size, even if OBS records a larger picture.
   if (keepsCanvas && streamed.width === width && streamed.height === height) return [];
   const canvas = keepsCanvas ? own : { x: width, y: height };
   return [

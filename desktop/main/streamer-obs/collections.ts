@@ -19,7 +19,7 @@ export function listCollections(dir = obsScenesDir()): ObsCollectionEntry[] {
   try {
     names = readdirSync(folder);
   } catch {
-    return []; // OBS has never run on this PC.
+    return []; // The folder doesn't exist, for example because OBS has never run on this PC.
   }
   return names.filter(isCollectionName).map((fileName) => describe(join(folder, fileName), fileName));
 }
@@ -52,8 +52,8 @@ function modifiedAt(path: string): number | null {
 }
 
 /**
- * Reads a scene collection for a page of the web app. `file` is the name or the whole path of a file in the folder
- * `dir`. Throws if the file lies elsewhere or isn't a scene collection.
+ * Reads a scene collection for a page of the web app. `file` is the name or the whole path of a `.json` file in the
+ * folder `dir`. Throws for any other file.
  */
 export function readCollection(file: string | undefined, dir = obsScenesDir()): { fileName: string; text: string } {
   if (!file) throw new Error('file required');

@@ -52,8 +52,8 @@ export function followIngest({ server, key }: Ingest): void {
 }
 
 /**
- * Removes linked platform accounts, such as a Twitch account, from OBS's profiles. Called whenever OBS has ended,
- * because OBS then saves the accounts again.
+ * Removes linked platform accounts, such as a Twitch account, from the OBS profiles that stream to the app. Called
+ * whenever OBS has ended, because OBS then saves the accounts again.
  */
 export function leavePlatforms({ key }: Ingest): void {
   for (const { profileDir } of connectedProfiles(obsProfilesDir(), key)) leavePlatform(profileDir);

@@ -1,6 +1,6 @@
 /**
- * Lets pages list and import the scene collections of the streamer's OBS, but only from folders and files that the
- * streamer has allowed.
+ * Lets pages list and import the scene collections of the streamer's OBS, but only from OBS's own folder and from
+ * folders and files that the streamer has picked.
  */
 import type { ShellDesktop } from '#platform/shell/shell.ts';
 import type { ApiFetch } from '#protocol/api-result.ts';

@@ -8,8 +8,8 @@ import { isKnownEncoder, usualSimpleEncoder } from './encoders.ts';
 import { readJson, readText } from './files.ts';
 
 /**
- * The best settings for OBS's stream. Every platform gets the stream as OBS sends it. There are no B-frames, because
- * they would break the viewers' picture when the switcher changes sources.
+ * The best settings for OBS's stream. There are no B-frames, because they would break the viewers' picture when the
+ * switcher changes sources.
  */
 export const OPTIMAL = Object.freeze({
   rateControl: 'CBR',
@@ -21,13 +21,13 @@ export const OPTIMAL = Object.freeze({
   sampleRate: 48_000,
 });
 
-/** The recommended bitrate of the picture, in kbit/s. Every platform gets the picture with the same bitrate. */
+/** The recommended bitrate of the picture, in kbit/s. */
 export const DEFAULT_BITRATE = 6000;
 
 /**
  * Returns the bitrate of the picture in kbit/s. It is lower for streamers who are neither affiliates nor partners of
- * Twitch (`broadcasterType` is empty), because Twitch makes no smaller versions of their stream for viewers with a slow
- * connection.
+ * Twitch (`broadcasterType` is empty), because Twitch often makes no smaller versions of their stream for viewers with
+ * a slow connection.
  */
 export function recommendedBitrateForType(broadcasterType?: string): number {
   return broadcasterType === '' ? 4500 : DEFAULT_BITRATE;

@@ -9,10 +9,7 @@ import { modeOf, type PictureSize } from './output.ts';
 export interface Recordings {
   /** The settings for the section `AdvOut` of the profile's `basic.ini`. */
   readonly settings: Readonly<Record<string, string>>;
-  /**
-   * The content of the profile's file `recordEncoder.json`. If it is missing, recordings use the same encoder as the
-   * stream.
-   */
+  /** The content of the profile's file `recordEncoder.json`. Missing if the recordings don't need this file. */
   readonly encoder?: object;
 }
 

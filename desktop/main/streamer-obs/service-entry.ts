@@ -34,7 +34,8 @@ export function injectObsService(server: string): void {
   mkdirSync(dirname(path), { recursive: true });
   if (existsSync(path) && !existsSync(`${path}.bak`)) replaceFile(`${path}.bak`, readFileSync(path));
   replaceFile(path, jsonInPlaceOf(path, { ...list, format_version: format, services }));
-  // If OBS's list of services was damaged, the app deletes `package.json`, so that OBS restores its own services.
+  // If OBS's list of services was missing or damaged, the app deletes `package.json`, so that OBS restores its own
+  // services.
   if (!isList) discard(join(dirname(path), 'package.json'));
 }
 

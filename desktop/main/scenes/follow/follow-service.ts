@@ -115,7 +115,7 @@ export function createFollower(world: FollowWorld) {
     }
   };
 
-  // Shows and hides overlays in OBS after the streamer has done so on another device.
+  // Shows and hides overlays in OBS so that they match the service's scenes.
 
   const followOverlays = async ({ rows }: SceneList) => {
     for (const row of rows) {
@@ -131,7 +131,7 @@ export function createFollower(world: FollowWorld) {
 
   /**
    * Returns the overlays that are visible in OBS but hidden at the service, or hidden in OBS but visible at the
-   * service. Leaves out overlays that are missing in OBS, since the app adds them when it rebuilds the scene.
+   * service.
    */
   const astray = (row: SceneRow) => {
     const shown = new Map(inObs.shown(row.id)?.scene.sources.map(({ id, visible }) => [id, visible]));

@@ -14,7 +14,10 @@ const OTHER_KEY =
 /** The letters that most programs use together with Ctrl alone, for example to copy, paste, undo or save. */
 const RESERVED_KEYS = new Set('acvxzysfpwtnqr');
 
-/** Returns true if the text names keys that can be a shortcut, such as "Ctrl+Shift+K" or "F5". */
+/**
+ * Returns true for texts such as "Ctrl+Shift+K" or "F5", and false for keys that people type, such as "Shift+K".
+ * Doesn't check whether other programs use the keys.
+ */
 export function isValidAccelerator(accelerator: unknown): accelerator is string {
   const { modifiers, key } = parse(accelerator);
   if (!modifiers.every((each) => MODIFIERS.has(each)) || new Set(modifiers).size < modifiers.length) return false;

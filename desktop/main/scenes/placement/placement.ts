@@ -56,7 +56,10 @@ export function createPlacement({ apiFetch, app }: PlacementWorld) {
       goodbye = reporter?.stop();
       reporter = undefined;
     },
-    /** Resolves once the service knows that the last studio has ended. Returns undefined if no studio has ended yet. */
+    /**
+     * Resolves once the app has tried to tell the service that the last studio has ended. Returns undefined if no
+     * studio has ended.
+     */
     goodbye: () => goodbye,
     handlers: {
       'obs.placement.refresh': async () => reporter?.refreshNow() ?? refusal('not_reporting'),

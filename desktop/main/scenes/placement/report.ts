@@ -14,10 +14,7 @@ export interface Agent {
 
 interface Telling {
   readonly now: number;
-  /**
-   * Whether a studio runs. If none runs, the report tells the service that all earlier reports on overlays are no
-   * longer true.
-   */
+  /** Whether a studio runs. */
   readonly connected: boolean;
   readonly agent: Agent;
 }

@@ -98,8 +98,8 @@ export function createPlacementReporter({ enumerate, apiFetch, loadMemory, saveM
      */
     notify: () => debounce.set(DEBOUNCE_MS),
     /**
-     * Tells the service now which scenes contain overlays, and resolves once the service knows. If another report is
-     * under way, the function resolves at once, and a new report follows a moment later.
+     * Tells the service now which scenes contain overlays, unless a page has asked for that in the last 3 seconds. If a
+     * report is already under way, the next report follows a moment later.
      */
     async refreshNow(): Promise<{ ok: true; ran: boolean; reason?: string }> {
       if (performance.now() - forcedAt < FORCE_MIN_MS) return { ok: true, ran: false, reason: 'debounced' };

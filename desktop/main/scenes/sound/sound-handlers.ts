@@ -24,7 +24,7 @@ export interface SoundWorld {
 }
 
 export function soundHandlers({ runningObs, isStudioUp, ownProgram, platform = process.platform }: SoundWorld) {
-  // OBS can capture the sound of a single program only on Windows.
+  // OBS has the kind of input that captures the app's music only on Windows.
   const isSupported = platform === 'win32';
   const exeName = isSupported ? musicCaptureExeName(ownProgram) : '';
   const studio = () => {

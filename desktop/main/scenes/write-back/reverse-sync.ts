@@ -1,6 +1,6 @@
 /**
- * Decides when the app reads an edited scene from OBS and sends the edits to the service: as soon as the streamer
- * pauses.
+ * Decides when the app reads an edited scene from OBS and sends the edits to the service: usually as soon as the
+ * streamer pauses.
  */
 import type { Changes } from '../changes.ts';
 
