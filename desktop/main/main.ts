@@ -276,7 +276,7 @@ export async function startApp(shell: Shell, { canClickTray }: AppOptions): Prom
   // before this PC works for another account.
   streaming.on('status', account.look);
 
-  // Starts the app, and ends it when the system asks for that. Only one instance of the app runs at a time.
+  // Starts the app, and ends it when the system asks for that. Only one instance of the installed app runs at a time.
 
   if (process.platform === 'win32') app.setUserModelId(appUserModelId(app.isPackaged));
   if (app.isPackaged && !(await app.takeInstanceLock())) return app.exit();

@@ -1,5 +1,5 @@
 /**
- * The owner is the account that this PC works for. It is whoever is signed in, but a broadcast keeps the account that
+ * The owner is the account that this PC works for. It is whoever signed in last, but a broadcast keeps the account that
  * began it until the broadcast has ended. Only this file asks the service who is signed in.
  */
 import { sleep } from '#platform/os/sleep.ts';
@@ -35,8 +35,8 @@ export interface OwnerChange {
 
 export interface Account {
   /**
-   * Asks the service for the id of the signed-in account, each time anew since another account may have signed in.
-   * Resolves to null while nobody is signed in.
+   * Asks the service for the id of the signed-in account. Resolves to null if nobody is signed in, and to the last
+   * known id if the service doesn't answer.
    */
   readonly chatlogAccountId: () => Promise<string | null>;
   /**
@@ -54,8 +54,8 @@ export interface Account {
    */
   readonly apiFetch: ApiFetch;
   /**
-   * Returns a function that sends requests as the current owner. Once this PC works for another account, these requests
-   * fail.
+   * Returns a function that sends requests as the current owner. While this PC works for another account, these
+   * requests fail.
    */
   readonly forOwner: () => ApiFetch;
   readonly ownerId: () => string | undefined;
@@ -67,8 +67,8 @@ export interface Account {
   /** Resolves once the app knows who is signed in, or has failed to find out. */
   readonly known: () => Promise<void>;
   /**
-   * Makes the app ask the service again who is signed in. Call this function after a sign-out, or when the service
-   * answers a request with "not signed in".
+   * Makes the app forget who is signed in, and ask the service before its next request. Call this function after a
+   * sign-out, or when the service answers a request with "not signed in".
    */
   readonly signedOut: () => void;
   /**
@@ -107,10 +107,7 @@ const NOBODY_ELSE: AccountWorld = {
 export function createAccount(apiFetch: ApiFetch, world: AccountWorld = NOBODY_ELSE): Account {
   let accountId: string | null = null;
   let owner = filledText(world.preferences.readPrefs().ownerId);
-  /**
-   * The id of the signed-in account. It becomes undefined when another account may have signed in, until the service
-   * has said who it is.
-   */
+  /** The id of the signed-in account. Undefined if nobody is signed in, or if the app doesn't know who is. */
   let signedInId: string | undefined;
   let isNobodySignedIn = false;
   /**

@@ -1,6 +1,6 @@
 /**
- * Finds the id under which the service knows this PC. The id survives a reinstall of the app, and nobody can read the
- * PC's own identifier from it.
+ * Finds the id under which the service knows this PC. The id usually survives a reinstall of the app, and nobody can
+ * read the PC's own identifier from it.
  */
 import { createHash, randomUUID } from 'node:crypto';
 import { readFile, writeFile } from 'node:fs/promises';
@@ -13,7 +13,7 @@ import { filledText, recordOf } from '#shared/outside-data.ts';
  */
 const DEVICE_SALT = 'vesk-desktop-id-v1';
 
-/** Returns a function that finds this PC's id. The function never throws and always gives the same id. */
+/** Returns a function that finds this PC's id. The function never throws, and gives the same id until the app ends. */
 export function createDeviceId(userDataDir: string, readMachineId: () => Promise<string>): () => Promise<string> {
   let deviceId: Promise<string> | undefined;
   const find = async () => {

@@ -1,4 +1,7 @@
-/** Finds the files that belong to the app. Their paths are relative to the bundled script that contains this module. */
+/**
+ * Finds the files that belong to the app. Each relative path below begins in the folder of the bundled script that
+ * contains this module.
+ */
 import { fileURLToPath } from 'node:url';
 
 const beside = (path: string) => fileURLToPath(new URL(path, import.meta.url));
@@ -16,5 +19,5 @@ export const PAGE_BRIDGE = beside('./pages/zorv.cjs');
 export const SPLASH_BRIDGE = beside('./pages/splash-bridge.cjs');
 export const SPLASH_PAGE = new URL('./pages/splash.html', import.meta.url);
 export const ICON = beside('../build/icon.png');
-/** The icon in the Windows taskbar is an .ico file. It holds several sizes, and Windows picks the size that fits. */
+/** On Windows, the tray icon is an .ico file. It holds several sizes, and Windows picks the size that fits. */
 export const TRAY_ICON = process.platform === 'win32' ? beside('../build/icon.ico') : ICON;

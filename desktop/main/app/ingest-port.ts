@@ -7,8 +7,8 @@ import type { Config } from '#platform/os/config.ts';
 import { probeRtmpPort } from '#platform/os/probe-port.ts';
 
 /**
- * The distance between two ports that the app tries. Windows usually reserves 100 ports at a time, so the next port
- * that the app tries isn't reserved.
+ * The distance between two ports that the app tries. Windows usually reserves ranges of 100 ports, so no two tries fall
+ * into the same range.
  */
 const STEP = 100;
 const STEPS = 30;

@@ -1,6 +1,6 @@
 /**
- * Remembers the service's last answers until the app ends, so that the studio and a broadcast on this PC go on while
- * the service is in trouble.
+ * Remembers the service's last answers, so that the studio and a broadcast on this PC go on while the service is in
+ * trouble.
  */
 import { sleep } from '#platform/os/sleep.ts';
 import type { ApiFetch, ApiResult } from '#protocol/api-result.ts';
@@ -13,8 +13,8 @@ const LIMIT_MS = 2000;
 export interface LastAnswers {
   readonly apiFetch: ApiFetch;
   /**
-   * Drops all remembered answers. Call this function when another account signs in, since that account must not get the
-   * previous account's answers.
+   * Drops all remembered answers. Call this function when this PC begins to work for another account, since that
+   * account must not get the previous account's answers.
    */
   readonly forget: () => void;
 }

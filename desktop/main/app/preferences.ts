@@ -21,7 +21,10 @@ export interface Prefs {
    * scene or adds the source with safer settings.
    */
   quarantinedSources: readonly object[];
-  /** The OBS sources with which the studio has already started without hanging. */
+  /**
+   * The sources that the studio's scenes had at its last good start. If the studio hangs, the app suspects newer
+   * sources first.
+   */
   knownSources: readonly string[];
   obsWebsocketSecret: string;
   /** The scene that the studio shows. The app remembers it itself, since an OBS that was killed hasn't saved it. */
@@ -43,8 +46,8 @@ export interface Prefs {
    */
   remoteGoLiveHandled: number;
   /**
-   * The port and the token with which CS2 and Dota 2 report to the app. Both also stand in the games' config files, so
-   * they never change.
+   * The port and the token with which CS2 and Dota 2 report to the app. If they changed, the streamer would have to
+   * restart the games.
    */
   adsGameState: { token: string; port: number };
   /** The keyboard shortcut of each scene of the studio, by the scene's name. */

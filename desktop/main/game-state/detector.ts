@@ -1,5 +1,6 @@
 /**
- * Defines what a game detector offers. A detector is a part of the app that finds out how the match in one game stands.
+ * Defines what a game detector offers. A detector is a part of the app that finds out which game runs, or how a match
+ * stands.
  */
 import type { GameStateReport } from '#shared/game-state/report.ts';
 import { errorText } from '#shared/error-text.ts';
@@ -7,8 +8,7 @@ import { errorText } from '#shared/error-text.ts';
 export type StartAnswer<Reason = string> = { readonly ok: true } | { readonly ok: false; readonly reason: Reason };
 
 /**
- * Follows one game and passes on what it finds out. A detector sends nothing to the service itself, and never throws an
- * error.
+ * Passes on what it finds out about games. A detector sends nothing to the service itself, and never throws an error.
  */
 export interface GameDetector<Status, Start = StartAnswer, Stop = void> {
   readonly start: () => Start;

@@ -45,7 +45,7 @@ export interface CloudStudioWorld extends Pick<Endings, 'endBroadcast' | 'takeBa
   readonly isMultitrack: boolean;
 }
 
-/** A Go Live through the cloud studio. It lasts until the streamer presses Go Live or Stop again. */
+/** A Go Live through the cloud studio. The next press of Go Live or Stop ends it. */
 interface Attempt {
   readonly word: Word;
   readonly isUserPress: boolean;
@@ -183,7 +183,10 @@ export function createCloudStudio(world: CloudStudioWorld) {
       console.log('[reconcile] cloud-studio pod ready — broadcast intent authorized (studio-cloud)');
   };
 
-  /** Stops sending to the cloud studio's machine, so that the next broadcast from this PC doesn't go there. */
+  /**
+   * Forgets the cloud studio's machine, so that the next broadcast from this PC doesn't go there. Does nothing while a
+   * program is on air.
+   */
   const leave = () => {
     if (!isTarget || streaming.isOnAir) return;
     isTarget = false;

@@ -10,15 +10,15 @@ export interface EndingsWorld {
 
 export interface Endings {
   /**
-   * Ends the broadcast after a Stop on any device. Viewers still get the delayed rest of the broadcast. If the
+   * Ends the broadcast after a Stop on any device. Viewers may still get the delayed rest of the broadcast. If the
    * streamer's own OBS keeps streaming, viewers no longer see the picture of that OBS.
    */
   readonly endBroadcast: () => void;
   /** Cancels a Go Live that isn't on air yet. Unlike a Stop, `takeBack` doesn't keep the streamer's own OBS off air. */
   readonly takeBack: () => void;
   /**
-   * Ends the broadcast at once when the streamer has pressed "End for everyone". Viewers see no card. If the relay
-   * merges the sources, the relay itself ends the broadcast.
+   * Ends the broadcast when the streamer has pressed "End for everyone". Viewers see no card. If the relay merges the
+   * sources, the relay itself ends the broadcast.
    */
   readonly endForEveryone: () => void;
 }

@@ -228,7 +228,7 @@ export function createGoLive(world: GoLiveWorld) {
 
   /**
    * Call this function when another device has turned the studio off. Cancels a Go Live through the cloud studio, and a
-   * Go Live that began because another device had turned the studio on.
+   * Go Live that began because another device had turned the studio on. A broadcast that is on air goes on.
    */
   const studioTurnedOff = ({ after }: Turned) => {
     const news = { says: 'stop', after } as const;
@@ -285,7 +285,7 @@ export function createGoLive(world: GoLiveWorld) {
       studio.follow(status, desiredStudio.isOn() || (studio.isUp() && isGoLiveNext));
     },
     isRelayOn: relay.isOn,
-    /** Returns true from a Go Live until the next Stop, even while nothing is on air yet. */
+    /** Returns true while the app is still trying to go live. May also return true during a broadcast. */
     isGoLiveWaiting,
     /**
      * Tells the person at this PC that the broadcast still belongs to the previous account. Call this function when
@@ -313,8 +313,8 @@ export function createGoLive(world: GoLiveWorld) {
       });
     },
     /**
-     * Tidies up after the studio's broadcast. Call this function when the switcher has ended the broadcast and it is
-     * off air.
+     * Called when the media process has ended the studio's broadcast. The studio then ends too, unless the streamer has
+     * pressed "End for everyone" or the PC has slept.
      */
     onStudioEnd(reason: string) {
       // If the PC has slept, a Go Live that the streamer pressed before or during the sleep must no longer begin a

@@ -16,7 +16,7 @@ export interface Word {
 
 /**
  * A Go Live or Stop that the streamer pressed on another device. The service doesn't tell the exact time of the press.
- * The press came later than the time in the field `after`.
+ * The press came at the earliest `LAG_MS` before the time in the field `after`.
  */
 export interface News {
   readonly says: Word['says'];

@@ -25,8 +25,8 @@ export interface RelaySwitch extends SharedSwitch {
 }
 
 /**
- * Creates the functions that turn the relay on and off. `believesOff` returns true if the app accepts every status that
- * says that the relay is off, even one that may be outdated.
+ * Creates the functions that turn the relay on and off. If `believesOff` returns true, a status that says "off" counts
+ * even just after another device has turned the relay on.
  */
 export function createRelaySwitch(apiFetch: ApiFetch, believesOff: () => boolean): RelaySwitch {
   const isOnIn = ({ body, isWhole }: ServiceStatus) => (isWhole ? body.enabled === true : undefined);

@@ -42,7 +42,7 @@ export interface RemoteFacts {
   /** Whether this PC has already dealt with the Go Live from the phone. */
   readonly isHandled: boolean;
   readonly forceEnd: boolean;
-  /** Whether this PC is on air or about to go on air. */
+  /** Whether this PC is on air, or already carries out a Go Live that doesn't come from the phone. */
   readonly live: boolean;
   /** When the streamer last pressed Stop on this PC, as a value of `performance.now()`. */
   readonly userStoppedAt: number | undefined;

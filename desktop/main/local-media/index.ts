@@ -1,6 +1,6 @@
 /**
  * Lets pages see and control the streamer's music players, shows viewers which song plays, and pauses the music for
- * viewers' song requests. Nothing runs before somebody needs it.
+ * viewers' song requests. The helper program for music players starts only when somebody needs it.
  */
 import { basename } from 'node:path';
 import type { ShellApp } from '#platform/shell/shell.ts';
@@ -70,8 +70,8 @@ export function createLocalMedia({ apiFetch, preferences, app, pushToPages, quit
   };
 
   /**
-   * Settles when the music has its volume back and the helper program for music players has ended. On a busy PC that
-   * takes a while, so the app ends other features meanwhile.
+   * Settles when the music has its volume back and the helper program for music players has ended. If that takes too
+   * long, the app ends its other features meanwhile.
    */
   let ending: Promise<void> | undefined;
   const end = async () => {

@@ -1,6 +1,6 @@
 /**
- * Reads the streamer's destinations and their stream keys from the service. The app remembers the last answers until it
- * ends, since a broadcast must not end because the service is in trouble.
+ * Reads the streamer's destinations and their stream keys from the service. The app remembers the last answers, since a
+ * broadcast must not end because the service is in trouble.
  */
 import type { ApiFetch, ApiResult } from '#protocol/api-result.ts';
 import type { HostCalls, Implemented } from '#protocol/engine-methods.ts';
@@ -10,8 +10,8 @@ import { isRefusal } from '../app/backend-client.ts';
 
 export interface DestinationCalls extends Implemented<Pick<HostCalls, 'fetchKeys' | 'lastKeys'>> {
   /**
-   * Forgets all destinations and keys. Call this function when another account signs in, since the app must then stop
-   * sending to the previous account's platforms.
+   * Forgets all destinations and keys. Call this function when this PC begins to work for another account, since the
+   * app must then stop sending to the previous account's platforms.
    */
   readonly forgetDestinations: () => void;
 }

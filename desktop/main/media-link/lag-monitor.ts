@@ -1,6 +1,6 @@
 /**
- * Tells the switcher when the main process was stuck for a moment. Otherwise the switcher would think that a source had
- * been lost.
+ * Tells the media process for how long the main process stood still, for example while the PC slept. Otherwise the
+ * switcher could take the pause for a lost source.
  */
 import { watchEventLoop } from '#platform/os/event-loop.ts';
 import { errorText } from '#shared/error-text.ts';

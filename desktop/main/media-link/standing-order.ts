@@ -7,8 +7,8 @@ import type { EngineCommands } from '#protocol/engine-methods.ts';
 import type { ShadowState, StatusEvent, StreamerObsState } from '#protocol/streaming-snapshot.ts';
 
 /**
- * If a new media process starts within this time after the PC has woken up, the app tells the process about the sleep.
- * The process then ends a broadcast that the sleep interrupted for too long.
+ * If the media process dies within this time after the PC has woken up, the app tells the next process about the sleep.
+ * The next process then ends a broadcast that the sleep interrupted for too long.
  */
 const JUDGED_MS = 10_000;
 
@@ -74,7 +74,10 @@ export class StandingOrder {
     return this.#latest === 'go live' && streamerObs === 'stopped' ? 'publishing' : streamerObs;
   }
 
-  /** Returns true after a Stop, even while the delayed rest of the broadcast is still on air. */
+  /**
+   * Returns true from a Stop until the media process has ended the broadcast. The delayed rest of the broadcast may
+   * still be on air meanwhile.
+   */
   get isStopped(): boolean {
     return this.#latest === 'stop';
   }

@@ -85,8 +85,8 @@ export function createServiceLink(world: ServiceLinkWorld) {
     postDesktopState,
     refreshCloudRelayConfig,
     /**
-     * Resolves when the app has tried to read the service's first status, with or without success. The app tries that
-     * only after it has opened its port for OBS. If the port can't be opened, the promise never resolves.
+     * Resolves when the app has opened its port for OBS and has then tried to read the service's status. Never resolves
+     * if the port can't be opened.
      */
     firstStatus,
     handlers: {

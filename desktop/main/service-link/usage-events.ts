@@ -33,8 +33,8 @@ export type UsageEvents = (liveSlots: readonly string[]) => void;
 
 export function createUsageEvents({ account, streaming, appVersion, now = steadyNow }: UsageWorld): UsageEvents {
   /**
-   * Undefined while no source sends a picture. The app reports the start and the end for the same account, even if
-   * another account has signed in between.
+   * Undefined while no source sends a picture. `apiFetch` belongs to the account for which the start was reported, so
+   * the end is never reported for another account.
    */
   let live: { readonly since: number; readonly apiFetch: ApiFetch } | undefined;
 

@@ -33,7 +33,7 @@ export function createExternalOauthInterceptor(world: NavigationWorld): (window:
     ssoAuthOrigin = enabled === true && /^https?:\/\//.test(origin) ? origin.replace(/\/+$/, '') : null;
   };
 
-  /** Returns true if the app's window may open the link itself. Otherwise a browser opens it. */
+  /** Returns true if the app's window may open the link. Otherwise, opens the link in a browser and returns false. */
   const staysInApp = (rawUrl: string): boolean => {
     if (!URL.canParse(rawUrl)) return true;
     const url = new URL(rawUrl);

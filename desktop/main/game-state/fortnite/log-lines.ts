@@ -1,6 +1,9 @@
 /** Cuts a log file into lines while the game still writes it. An unfinished line is never taken for a whole line. */
 
-/** The most that the app keeps of a line whose end hasn't been written yet, in bytes. */
+/**
+ * The longest line of the log that the app keeps while its end hasn't been written yet, in bytes. The app drops a
+ * longer line.
+ */
 const MAX_LINE_BYTES = 524_288;
 
 const LINE_FEED = 0x0a;

@@ -41,7 +41,8 @@ export class LocalApiAgent extends Agent {
 
   override createConnection(): TLSSocket {
     const { port, caPem, refuse } = this.#api;
-    // The League client's certificate names no address, so the app checks only who has signed it.
+    // The League client's certificate names no address. If the app knows the root certificate, it therefore checks only
+    // who has signed the client's certificate.
     const trust: ConnectionOptions = caPem
       ? { ca: caPem, checkServerIdentity: () => undefined }
       : { rejectUnauthorized: false };

@@ -8,7 +8,7 @@ const EVENT_TIERS: readonly string[] = ['gsi', 'log', 'lcu', 'vision'];
 
 /**
  * Returns true if the service should get the report. If a report only says that a game runs, the service gets it only
- * for games about which the app can learn nothing else.
+ * for games that don't tell the app how a match stands.
  */
 export function isReportable({ source, game }: GameStateReport): boolean {
   return EVENT_TIERS.includes(source) || (source === 'presence' && PRESENCE_FLOOR_GAMES.includes(game));

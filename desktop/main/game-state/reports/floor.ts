@@ -3,8 +3,8 @@ import { presenceFloorReading } from '#shared/game-state/presence.ts';
 import type { GameStateReport } from '#shared/game-state/report.ts';
 
 /**
- * Returns a report that says only that a game is running. Returns null if the app's previous report said more, since
- * the service keeps only the newest report and would lose the details.
+ * Returns a report that says only that a game is running. Returns null if the game itself tells the app how a match
+ * stands, or if the app's previous report said more: the service keeps only the newest report.
  */
 export function floorReport(
   game: string,

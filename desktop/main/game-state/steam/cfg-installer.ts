@@ -1,6 +1,6 @@
 /**
- * Writes the config file that makes CS2 and Dota 2 report to the app, for every copy of the games under one Steam
- * folder. The disks may be slow, so a separate process does that.
+ * Writes the config file that makes CS2 and Dota 2 report to the app, into every copy of the games that one
+ * installation of Steam knows. The disks may be slow, so a separate process does that.
  */
 import { mkdirSync, readFileSync, statSync } from 'node:fs';
 import { replaceFile } from '#platform/os/replace-file.ts';

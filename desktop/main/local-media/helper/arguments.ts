@@ -1,6 +1,5 @@
 /**
- * Reads the orders that pages and the service give to music players. If a value can't be read, the result is undefined
- * and never a guess.
+ * Reads the orders that pages and the service give to music players. If a value can't be read, the result is undefined.
  */
 import type { TransportVerb } from './helper-protocol.ts';
 

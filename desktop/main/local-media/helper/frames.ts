@@ -1,6 +1,6 @@
 /**
- * Splits the output of the helper program for music players into messages. Each line is one JSON object, and a line
- * with a song's cover may exceed 100 KB.
+ * Splits the output of the helper program for music players into messages. Each line is one JSON object. A line with a
+ * song's cover is so long that it may arrive in several pieces.
  */
 import { parseJson, recordOf } from '#shared/outside-data.ts';
 

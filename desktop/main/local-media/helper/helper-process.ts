@@ -119,7 +119,8 @@ export function createHelperProcess(
     try {
       script = stageScript(scriptSrc, workDir);
     } catch (error) {
-      lastError = 'helper_missing'; // The helper program's script is missing, and another try would not bring it back.
+      // The helper program's script is missing or can't be copied. The app doesn't try again.
+      lastError = 'helper_missing';
       console.error(`[media-local] cannot stage helper script: ${errorText(error)}`);
       return;
     }

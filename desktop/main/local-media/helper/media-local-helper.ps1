@@ -5,8 +5,8 @@ param([string]$PollPeriod)
 $ErrorActionPreference = 'Stop'
 $ProgressPreference = 'SilentlyContinue'
 $utf8 = New-Object Text.UTF8Encoding $false
-try { [Console]::OutputEncoding = $utf8 } catch { } # For error texts; there may be no console.
-# Without this, a list can be written as an object with the members "value" and "Count".
+try { [Console]::OutputEncoding = $utf8 } catch { } # Fails if there is no console.
+# Keeps PowerShell from writing a list as an object with the members "value" and "Count".
 Remove-TypeData System.Array -ErrorAction SilentlyContinue
 
 $pollMs = 0

@@ -46,7 +46,7 @@ const KNOWN_APPS = new Map(
   }),
 );
 
-/** Returns the name of a music player. For an unknown player, it's made from the id, and it's never empty. */
+/** Returns the name of a music player. The name of an unknown player is made from its id. */
 export function humanizeAppId(appId: string): string {
   const id = appId.trim();
   const known = KNOWN_APPS.get(id.toLowerCase());

@@ -29,7 +29,9 @@ export function createOnStream(apiFetch: ApiFetch): OnStream {
   /** The song that plays now, or null if the music has ended. */
   let latest: LocalMediaSnapshot | null = null;
 
-  /** Asks the music player for the cover of a song until the cover is there, or until viewers see another song. */
+  /**
+   * Asks the music player for the cover of a song several times, until the cover is there or viewers see another song.
+   */
   const followCover = async (helper: Supervisor, snapshot: LocalMediaSnapshot) => {
     const key = trackKey(snapshot);
     for (let tries = 1; tries <= COVER_TRIES && pusher.shows(key); tries++) {

@@ -12,11 +12,14 @@ const HEARTBEAT_MS = 10_000;
 
 export interface MediaPusher {
   /**
-   * Begins to show a music player's songs to viewers. Without a `snapshot`, viewers see nothing until something changes
-   * in the player.
+   * Begins to show a music player's songs to viewers. Without a `snapshot`, viewers see a new player's song only after
+   * the next change in that player.
    */
   readonly arm: (sessionId: string, snapshot: LocalMediaSnapshot | null) => { ok: true } & NowPlayingPush;
-  /** Stops showing songs to viewers. Resolves when the service knows that nothing plays any more. */
+  /**
+   * Stops showing songs to viewers. Resolves when the app has told the service that nothing plays any more, or has
+   * failed to do so.
+   */
   readonly disarm: () => Promise<void>;
   readonly onEvent: (event: LocalMediaEvent) => void;
   /** Returns true if viewers see the song for which `key` stands. */
@@ -49,7 +52,7 @@ export function createMediaPusher(apiFetch: ApiFetch): MediaPusher {
   let isArmed = false;
   let sessionId = '';
   let snap: LocalMediaSnapshot | null = null;
-  /** The song's cover that the next request to the service contains. Null if viewers already see the right cover. */
+  /** The song's cover that the next request to the service contains. Null if that request leaves the cover as it is. */
   let art: string | null = null;
   let debounce: NodeJS.Timeout | undefined;
   let heartbeat: NodeJS.Timeout | undefined;

@@ -47,8 +47,7 @@ export function createAnchor({ engine, perform, helper, onStream, selfIds }: Anc
   };
 
   const anchor = async () => {
-    // Before the app turns to another music player, it restores the volume of the previous player and lets that player
-    // play on.
+    // Restores the volume of the previous music player before the app turns to another player.
     await perform(engine.setSettings(target(), settings));
     // The streamer may have picked another music player while the app waited, so the app looks up the choice again.
     const { sessionId } = engine.state();
@@ -69,8 +68,8 @@ export function createAnchor({ engine, perform, helper, onStream, selfIds }: Anc
     },
     async setSettings(newSettings) {
       settings = newSettings;
-      // The helper program for music players doesn't start before the streamer has agreed that their music gives way to
-      // song requests.
+      // For song requests, the app starts the helper program for music players only if the streamer has agreed that
+      // their music gives way.
       if (settings.ack && (settings.mode === 'auto' || settings.pickedId !== '')) helper();
       await anchor();
     },

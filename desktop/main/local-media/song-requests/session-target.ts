@@ -17,8 +17,8 @@ export interface Observation {
 }
 
 /**
- * Returns true if the id belongs to the app's own music player. The whole id must match, since a longer name that
- * begins with the app's id belongs to another program.
+ * Returns true if the id belongs to the app's own music player. Windows may add "!" or "_" and more text to the app's
+ * id. Any other longer id belongs to another program.
  */
 export function sessionIsSelf(id: string, selfIds: readonly string[]): boolean {
   const name = normalized(id);
