@@ -7,9 +7,9 @@ import type { StreamingProxy } from './streaming-proxy.ts';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-test('a media process that has died is followed by another one, also when that can be started only at the third try', async () => {
+test('a media process that can’t be started, at first or after another process has died, is tried again until it runs', async () => {
   const exits: (() => void)[] = [];
-  const starts = [true, false, false, true];
+  const starts = [false, true, false, false, true];
   const startUtilityProcess = vi.fn(() => {
     if (!starts.shift()) throw new Error('not enough memory');
     const [stdout, stderr] = [new EventEmitter(), new EventEmitter()];
@@ -24,8 +24,9 @@ test('a media process that has died is followed by another one, also when that c
     env: {},
   });
   spawnMediaProcess();
+  await vi.advanceTimersByTimeAsync(5000);
   exits[0]?.();
   await vi.advanceTimersByTimeAsync(5000);
-  expect(startUtilityProcess).toHaveBeenCalledTimes(4);
+  expect(startUtilityProcess).toHaveBeenCalledTimes(5);
   expect(streaming.attach).toHaveBeenCalledTimes(2);
 });
