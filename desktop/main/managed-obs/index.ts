@@ -56,7 +56,10 @@ export { managedScenesState, reimportLocalObsScenes } from './profile/local-scen
 export { createStreamerAccess } from './streamer-access.ts';
 export { ARTIFACT_SCENES, isInternalProbe, parseManagedSceneId, sceneNameForId } from './scene-name.ts';
 
-/** The error when a developer starts the studio, but hasn't put OBS into the folder `vendor/obs`. */
+/**
+ * The error when the program file of the hidden OBS is missing, for example because a developer hasn't put OBS into the
+ * folder `vendor/obs`.
+ */
 export const NOT_INSTALLED = 'the studio is not installed';
 
 export interface ManagedObsWorld extends Pick<ExternalControlWorld, 'studio'> {
@@ -117,8 +120,8 @@ export function createManagedObs(world: ManagedObsWorld) {
     }));
 
   /**
-   * Ends every hidden OBS that an earlier run of the app left behind. Such an OBS would go on publishing, and the app
-   * would mistake its picture for the studio's picture.
+   * Ends every hidden OBS, even the running studio. An OBS that an earlier run of the app left behind would go on
+   * publishing, and the app would mistake its picture for the studio's picture.
    */
   const endLeftovers = async () => {
     const { baseDir, physicalBaseDir } = await install();

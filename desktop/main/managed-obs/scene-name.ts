@@ -10,7 +10,7 @@ export const SCENE_PREFIX = 'VeskStream';
  */
 export const MANAGED_SCENE_RE = /^(?:ReruDudi|VeskStream)-([0-9]+)$/;
 
-/** The name of the OBS scene that is used when no scene of the service is known. */
+/** The name of an OBS scene that belongs to no scene of the service. Some PCs still have this scene. */
 export const STUDIO_SCENE_NAME = 'VeskStream-Studio';
 export const LEGACY_STUDIO_SCENE_NAME = 'ReruDudi-Studio';
 
@@ -20,7 +20,10 @@ export const LEGACY_STUDIO_SCENE_NAME = 'ReruDudi-Studio';
  */
 export const PROBE_SCENE = '__zorv_mutate_probe__';
 
-/** The names of scenes that are of use only while OBS starts. OBS itself makes the empty "Scene". */
+/**
+ * The names of scenes that neither the service nor the streamer has made. The streamer may have put items into the
+ * scene "Scene", which OBS makes by itself.
+ */
 export const ARTIFACT_SCENES: ReadonlySet<string> = new Set([
   'Scene',
   PROBE_SCENE,

@@ -1,6 +1,6 @@
 /**
  * Sends requests to the hidden OBS through its remote control (obs-websocket 5). The hidden OBS always asks for a
- * password. An OBS that asks for none is refused, because it is the streamer's own OBS on the same port.
+ * password. An OBS that asks for none is refused, because it can't be the hidden OBS.
  */
 import { createHash, randomUUID } from 'node:crypto';
 import { WebSocket } from 'ws';
@@ -48,7 +48,7 @@ export class ObsRefusal extends Error {
   }
 }
 
-/** The error when a program other than the app's hidden OBS answers on the port of the remote control. */
+/** The error when an OBS other than the app's hidden OBS answers on the port of the remote control. */
 export class ForeignAnswer extends Error {}
 
 const OP = { hello: 0, identify: 1, identified: 2, event: 5, request: 6, response: 7 };

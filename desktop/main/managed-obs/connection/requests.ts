@@ -39,8 +39,7 @@ export interface RetryOptions {
 }
 
 /**
- * Calls `attempt` again and again until it succeeds or all retries are used up. Then the function fails with the error
- * of the last attempt.
+ * Repeats a failed `attempt`, at most `retries` times. If no attempt succeeds, the function fails with the last error.
  */
 export async function callWithRetry<Answer>(
   attempt: () => Promise<Answer>,
@@ -66,7 +65,7 @@ export interface ReadyGateOptions {
 
 /**
  * Waits until OBS can list its scenes, because an OBS that has just started may answer some seconds before it can do
- * that. Returns false if OBS never lists them. The caller may then go on, because later requests are repeated.
+ * that. Returns false if that takes too long. The caller may then go on, because later requests are repeated.
  */
 export async function awaitObsReady(obs: Requests, options: ReadyGateOptions = {}): Promise<boolean> {
   const {

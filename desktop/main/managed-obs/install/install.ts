@@ -8,8 +8,7 @@ import { ensureInvertedRoot } from './inverted-root.ts';
 
 export interface InstallWorld {
   /**
-   * The folder where the installer puts the files that ship with the app. Undefined if the app runs from its source
-   * code.
+   * The folder where the installer puts the files that ship with the app. Undefined if the app doesn't run on Electron.
    */
   readonly resourcesDir: string | undefined;
   /** The app's own folder. If the app runs from its source code, OBS lies in `vendor/obs` below this folder. */

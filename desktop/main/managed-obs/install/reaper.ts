@@ -1,6 +1,6 @@
 /**
- * Ends every process that runs from a folder of the app's own OBS, and no other process. An OBS that still runs after a
- * crash would block the port that the studio needs, or go on publishing as if the streamer were live.
+ * Ends every process that runs from a folder of the app's own OBS, but never the streamer's OBS. An OBS that still runs
+ * after a crash would block the port that the studio needs, or go on publishing as if the streamer were live.
  */
 import { readdirSync, readFileSync } from 'node:fs';
 import { runPowershell } from '#platform/os/powershell.ts';

@@ -25,13 +25,12 @@ export interface ArmResult {
 }
 
 /**
- * How many times the app tries to start the studio if OBS doesn't carry out changes to its scenes. The number is low,
- * because each attempt restarts OBS.
+ * How many times the app tries to start the studio if OBS can be reached, but doesn't carry out requests. The number is
+ * low, because each attempt restarts OBS.
  */
 export const LAUNCH_ARM_DEADLOCK_CAP = 3;
 /**
- * How many times the app tries to start the studio. All attempts together last ten minutes, so that the streamer has
- * time to sign in.
+ * How many times the app tries to start the studio. The number is high, because the streamer may still have to sign in.
  */
 const MAX_ATTEMPTS = 40;
 
@@ -42,7 +41,7 @@ export function shouldArmObsAtLaunch(context: LaunchArmContext = {}): LaunchArmD
   return { arm: true, reason: 'arm' };
 }
 
-/** Returns whether the studio failed to start because OBS didn't carry out changes to its scenes. */
+/** Returns whether the studio failed to start because OBS could be reached, but didn't carry out a request. */
 export function isLaunchArmDeadlock(result: ArmResult | undefined): boolean {
   return hasFailedWith(result, 'timed out') || hasFailedWith(result, 'not accepting mutations');
 }

@@ -38,7 +38,10 @@ export interface BringUp extends SceneCompiler, SoundWish {
   readonly prepared: PreparedScenes;
   /** All scenes that the service stores for the streamer. */
   readonly list: readonly SceneLike[];
-  /** The id of the scene that the studio shows first. */
+  /**
+   * The id of the service's scene that the studio shows first, unless the studio goes on with a scene that the streamer
+   * made in OBS.
+   */
   readonly activeId: SceneId | undefined;
   readonly publishUrl: string;
   readonly multicastUrl?: string | undefined;
@@ -205,8 +208,8 @@ async function buildOne(launch: BringUp, row: SceneLike): Promise<ItemIds> {
 /** Makes OBS show the scene that it showed before it ended, or else the scene that is active in the service. */
 async function showActiveScene(launch: BringUp, scenes: StudioScenes): Promise<void> {
   const { activeId, lastShow, prepared } = launch;
-  // If OBS has opened a scene collection that the streamer made, OBS shows the same scene as before its restart. But if
-  // the streamer has meanwhile chosen one of the service's scenes on another device, OBS shows that scene.
+  // If OBS has opened a scene collection that the streamer made, OBS goes on with the scene that viewers saw last,
+  // unless another scene was chosen on another device since.
   const ours: StudioScenes = prepared.isAway && !lastShow.isOvertaken ? new Map() : scenes;
   const [first] = ours.values();
   const { name } = (activeId !== undefined && ours.get(activeId)) || first || {};

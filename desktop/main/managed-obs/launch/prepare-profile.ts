@@ -67,9 +67,7 @@ export interface PreparedProfile {
    */
   readonly mark: string | undefined;
   readonly holdsPassword: boolean;
-  /**
-   * The name of the encoder that OBS could not open at its last start, if the app has replaced it by another encoder.
-   */
+  /** The name of the encoder that OBS could not open, if the app has replaced it by another encoder. */
   readonly lostEncoder: string | undefined;
 }
 

@@ -1,6 +1,6 @@
 /**
- * Controls the running studio. Each operation waits until the one before has ended, so that none of them meets a
- * half-built scene.
+ * Controls the running studio. Changes to its scenes wait for each other, so that none of them meets a half-built
+ * scene.
  */
 import type { ApiFetch } from '#protocol/api-result.ts';
 import type { SceneId } from '#protocol/bridge-records.ts';
@@ -49,27 +49,27 @@ export interface ApplySceneOptions {
 export interface StudioHandle
   extends Pick<ObsProgram, 'obs' | 'watchdog' | 'port'>, Pick<StudioSound, 'reapplyAudioMatrix' | 'endRecording'> {
   readonly ws: ObsClient;
-  /** Whether OBS streams straight to Twitch. Such a stream ends only when OBS ends. */
+  /** Whether OBS streams straight to Twitch. To end such a stream, the app ends OBS. */
   readonly streamsToTwitch: boolean;
   /**
    * Where the scenes in OBS come from. The value is "model" if they come from the service. With any other value, the
    * app doesn't copy the service's changes into OBS.
    */
   readonly sceneSource: SceneSource;
-  /** Whether OBS has opened a scene collection that the streamer made, instead of the service's scenes. */
+  /** Whether OBS has started with a scene collection that the streamer made, instead of the service's scenes. */
   readonly isAway: boolean;
   /** Returns the service's scene that was chosen last, on this PC or elsewhere. OBS may show another scene by now. */
   readonly chosenScene: () => SceneId | undefined;
   /**
-   * The service's scenes with which OBS has started. The list is empty if OBS shows the scenes of the streamer's own
+   * The service's scenes as they were when OBS started. The list is empty if OBS shows the scenes of the streamer's own
    * OBS.
    */
   readonly builtFrom: readonly SceneLike[];
   /** Returns the ids that OBS gave the items of a scene, or undefined if OBS doesn't have the scene. */
   readonly itemIds: (id: SceneId) => ItemIds | undefined;
   /**
-   * Returns the ids of a scene's game captures that have made OBS hang. The app has turned off their anti-cheat hook,
-   * which is an option of OBS's game capture.
+   * Returns the ids of a scene's game captures that have made OBS hang. When OBS starts, the option "anti-cheat hook"
+   * of these game captures is off.
    */
   readonly degraded: HangRecovery['degraded'];
   /** Makes OBS show a scene. The scene ids 7 and "7" belong to different scenes. */

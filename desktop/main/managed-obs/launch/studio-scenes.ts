@@ -8,7 +8,7 @@ import type { ItemIds } from '../scene-build/build-scene.ts';
 export interface StudioScene {
   /** The scene's name in OBS. */
   readonly name: string;
-  /** The ids that OBS gave the items that can be shown and hidden in the scene. */
+  /** The ids that OBS gave the scene's items. */
   readonly items: ItemIds;
 }
 

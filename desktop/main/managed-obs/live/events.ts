@@ -11,8 +11,8 @@ import { parseManagedSceneId, PROBE_SCENE } from '../scene-name.ts';
 const COALESCE_MS = 250;
 
 /**
- * Reports a change, such as an item's new position, only when the item has stopped changing for a moment. Returns a
- * function that ends all reports, even of changes that still wait.
+ * Reports a change, such as an item's new position, only when the item has stopped changing for a moment. If several
+ * inputs change at the same moment, only the last of them is reported. Returns a function that ends all reports.
  */
 export function subscribeObsEvents(
   obs: Pick<ObsClient, 'onEvent'>,
@@ -46,8 +46,8 @@ export function subscribeObsEvents(
 }
 
 /**
- * Turns an event of OBS into a report for the app. Returns undefined for an event that doesn't change what OBS shows,
- * and for the test scene that the app adds to OBS for a moment.
+ * Turns an event of OBS into a report for the app. Returns undefined for events that the app doesn't report, and for
+ * the test scene that the app adds to OBS for a moment.
  */
 export function normalizeObsEvent(eventType: string, data?: unknown): NormalizedObsEvent | undefined {
   const eventData = recordOf(data);

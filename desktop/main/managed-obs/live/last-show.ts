@@ -20,10 +20,7 @@ export interface ActiveScene {
 
 /** What the app stores on the disk for its next run. */
 export interface ShowMemory {
-  /**
-   * The scene that OBS showed last, or an earlier scene if the last scene seems to make OBS crash. Undefined once OBS
-   * has ended normally.
-   */
+  /** The last scene that OBS has shown for some seconds without crashing. Undefined once OBS has ended normally. */
   program: string | undefined;
 }
 
@@ -67,14 +64,14 @@ export class LastShow {
     return this.#program;
   }
 
-  /** Whether another scene was chosen on another device after OBS had shown the scene `program`. */
+  /** Whether OBS must start with the scene that is active in the service, and not with the scene `program`. */
   get isOvertaken(): boolean {
     return this.#isOvertaken;
   }
 
   /**
-   * Whether OBS has died without saving what the streamer had hidden or muted. If so, the app repeats these changes in
-   * the restarted OBS and makes OBS save them.
+   * Whether OBS may have died before it saved what the streamer had hidden or muted. The restarted OBS must then save
+   * these changes.
    */
   get isUnsaved(): boolean {
     return !this.#isSaved && !this.putAway.isEmpty;
@@ -101,8 +98,8 @@ export class LastShow {
   #show(program: string | undefined): void {
     const isSame = program === this.#program;
     this.#leaveFor(program);
-    // OBS reports each scene twice: when the scene begins to fade in, and when the fade is over. The second report is
-    // ignored.
+    // The app hears of each scene twice: when the scene begins to fade in, and when the fade is over. The second time
+    // is ignored.
     if (isSame && this.#proof) return;
     clearTimeout(this.#proof);
     this.#proof = setTimeout(() => void this.#prove(program), PROVEN_MS).unref();
@@ -153,8 +150,8 @@ export class LastShow {
   }
 
   /**
-   * `saved` is the scene with which OBS would have started by itself. The app has chosen another scene. If OBS may
-   * crash with the other scene, the app's next run starts OBS with `saved`.
+   * Remembers `saved`, the scene with which OBS would have started by itself, because OBS may die of the scene that the
+   * app has chosen instead.
    */
   replaceSaved(saved: string | undefined): void {
     if (saved !== this.#program && this.#deadly.isSuspect(this.#program)) this.memory.program ??= saved;

@@ -17,16 +17,16 @@ import { takeScreenshot } from './still-frame.ts';
 const OBS_STATS_TIMEOUT_MS = 5000;
 
 /**
- * Matches the requests that change a scene. After such a request the app ends OBS's studio mode, because in this mode
- * viewers would go on seeing the scene without the change.
+ * Matches the requests that change a scene. If viewers see that scene, the app ends OBS's studio mode, because in this
+ * mode they would go on seeing the scene without the change.
  */
 const CHANGES = /^(Set|Create|Duplicate|Remove)/;
 
 export type ObsControls = ReturnType<typeof createObsControls>;
 
 /**
- * Makes the functions with which pages control OBS. If OBS doesn't answer, functions for lists return an empty list,
- * and all other functions return the reason instead of failing.
+ * Makes the functions with which pages control OBS. If OBS doesn't answer, most functions return an empty list or the
+ * reason. Only `ask`, `requestScenes` and `readScene` fail.
  */
 export function createObsControls(obs: Pick<ObsClient, 'request'>) {
   // `forObs` removes unreadable values, because pages may send any value, and OBS closes the connection when it can't

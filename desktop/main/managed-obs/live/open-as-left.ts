@@ -12,7 +12,7 @@ import type { LastShow } from './last-show.ts';
 
 /**
  * Changes the file from which OBS reads its scenes at the next start, so that OBS opens them as the streamer left them.
- * Never throws: if the file can't be written, the app corrects the running OBS as far as possible.
+ * Never throws: if the file can't be written, OBS opens the scenes as it saved them.
  */
 export function openAsLeft(baseDir: string, show: LastShow, isOurs: boolean, former?: FormerNames): void {
   const saved = show.isKnown ? readActiveCollection(baseDir) : undefined;
@@ -54,8 +54,8 @@ const sceneNames = ({ sources }: Saved): string[] =>
 const leftScene = (show: LastShow, isOurs: boolean) => (isOurs && show.isOvertaken ? undefined : show.program);
 
 /**
- * Hides all items that the streamer has hidden or removed since OBS last saved its scenes. Call this function before
- * the service's scenes are added, because they may say that an item is visible again.
+ * Hides all items that the streamer has hidden or removed in OBS. Call this function before the service's scenes are
+ * added, because they may say that an item is visible again.
  */
 export function hiddenAsLeft(last: LastCollection, { putAway }: Pick<LastShow, 'putAway'>): LastCollection {
   const isHidden = (holder: Saved, { id }: Saved) => putAway.isHidden(holder.name, id);

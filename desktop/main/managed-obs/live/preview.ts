@@ -8,7 +8,7 @@ import { call } from '../connection/requests.ts';
 import { readSceneItems } from '../scene-build/scene-items.ts';
 
 interface Changes {
-  /** The ids of the items that the streamer has hidden in the preview, but that viewers still see. */
+  /** The ids of the items that the streamer has hidden in the preview. Viewers may still see these items. */
   readonly takenOff: Set<unknown>;
   /** The names of the sources that were added or shown in the preview, and that viewers don't see yet. */
   readonly prepared: Set<string>;

@@ -30,8 +30,8 @@ export class PutAway {
   /** The requests that restore the sound of each input, by the input's name. */
   readonly #sound = new Map<string, Readonly<Record<string, ObsData>>>();
   /**
-   * The scene items that the streamer has hidden or removed in OBS. If OBS crashes, the app hides them in the restarted
-   * OBS.
+   * The scene items that the streamer has hidden or removed in OBS. If OBS crashes, the restarted OBS must not show
+   * these items.
    */
   readonly #hidden = new Set<string>();
 

@@ -36,7 +36,7 @@ export interface ObsScene {
    * it into a group.
    */
   readonly camera?: ObsItem['camera'];
-  /** The sizes in pixels of the images in the scene, by the names of their sources. */
+  /** The sizes of the images in the scene after cropping, in pixels, by the names of their sources. */
   readonly imageSizes: ReadonlyMap<string, Size>;
 }
 

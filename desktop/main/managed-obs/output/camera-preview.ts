@@ -1,6 +1,4 @@
-/**
- * Shows the studio's picture in a page through OBS's virtual camera. Other programs can't use that camera meanwhile.
- */
+/** Shows the studio's picture in a page through OBS's virtual camera. */
 import type { ObsClient } from '../connection/obs-client.ts';
 import { inCameraTurn, switchVirtualCam } from './virtual-camera.ts';
 

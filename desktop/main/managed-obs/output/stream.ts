@@ -16,8 +16,8 @@ const LOOK_EVERY_MS = 100;
 const STOP_LIMIT = { looks: 20, everyMs: 150 };
 const RESTART_LIMIT = { looks: 25, everyMs: 200 };
 /**
- * The shortest time between two restarts of a running stream, in milliseconds. A restarted stream takes a moment to
- * arrive at the app.
+ * How many milliseconds a restarted stream may take to arrive at the app. Until then, another restart would be of no
+ * use.
  */
 const NEW_STREAM_MS = 5000;
 

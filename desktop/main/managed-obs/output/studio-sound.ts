@@ -34,7 +34,7 @@ export class StudioSound {
   readonly #multicastUrl: string | undefined;
   /** Runs all changes of OBS's sound and recording one after another, in the order in which they were requested. */
   readonly #inTurn = createInTurn();
-  /** Whether a recording runs that began with a Go Live, and not by hand in OBS. */
+  /** Whether the app must end OBS's recording when the broadcast ends. */
   #isRecording = false;
   /**
    * Whether OBS now sends its separate audio tracks to the app. OBS may begin to do so before the streamer presses Go
@@ -42,7 +42,7 @@ export class StudioSound {
    */
   #isSending = false;
 
-  /** Returns whether the streamer has chosen in OBS that it records while it streams. */
+  /** Returns whether OBS must record each broadcast to the disk, because the streamer has chosen so in OBS. */
   readonly #recordsStreams: () => boolean;
 
   /**
@@ -76,7 +76,8 @@ export class StudioSound {
   reapplyAudioMatrix(...wish: SoundChoice): Promise<void> {
     const applied = this.#inTurn(async () => {
       const [audioSplit, audioMatrix, options] = wish;
-      // The app must not stop a recording that the streamer has started by hand in OBS.
+      // If the streamer has made no choice about sound, the app leaves a running recording alone, because the streamer
+      // may have started that recording in OBS.
       const isOurs =
         this.#isSending || recordingSettings({ audioSplit, audioMatrix }, this.#multicastUrl) !== undefined;
       // Viewers may get their sound through OBS's recording output, so the app must not stop this output during a
@@ -155,8 +156,8 @@ export class StudioSound {
   }
 
   /**
-   * Changes OBS's recording settings, unless they are right already. Usually the app has written them into OBS's
-   * profile before OBS started.
+   * Changes OBS's recording settings at a Go Live, unless they are right already. Usually the app has written them into
+   * OBS's profile before OBS started.
    */
   async #adopt(parameters: readonly ProfileParameter[], goLive: boolean): Promise<void> {
     const changed: ProfileParameter[] = [];

@@ -35,8 +35,8 @@ export const firstEncoder = (profile: string): FirstEncoder | undefined =>
   existsSync(encoderFile(profile)) && !read(profile).isSimple ? undefined : settingsFor(profile, encoderOf(profile));
 
 /**
- * Switches to the software encoder if OBS could not open its encoder at its last start, because OBS doesn't do so by
- * itself in advanced mode. Returns the name of the replaced encoder. Never throws.
+ * Switches to the software encoder if OBS could not open its encoder, because OBS doesn't do so by itself in advanced
+ * mode. Returns the name of the replaced encoder. Never throws.
  */
 export async function replaceLostEncoder(baseDir: string): Promise<string | undefined> {
   if (!lacksEncoder(baseDir)) return undefined;

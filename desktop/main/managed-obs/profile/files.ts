@@ -1,7 +1,4 @@
-/**
- * Reads and writes the settings files of the studio's OBS. The app writes them only while that OBS doesn't run, because
- * OBS overwrites them when it ends.
- */
+/** Reads and writes the settings files of the studio's OBS. A running OBS overwrites these files when it ends. */
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, statSync } from 'node:fs';
 import { writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';

@@ -15,8 +15,8 @@ import { placeOn, scaledBy } from './scale-collection.ts';
 import type { Saved } from './sources-of-obs.ts';
 
 /**
- * Scales all scene collections from the former size of the studio's picture (`canvasBefore`) to the new size. Never
- * fails: if a collection can't be changed now, it is scaled at the next start of the studio.
+ * Scales all scene collections to the new size of the studio's picture. `canvasBefore` is the former size. Never fails:
+ * if a collection can't be changed now, it is scaled at the next start of the studio.
  */
 export async function fitOwnScenes(
   baseDir: string,

@@ -50,7 +50,7 @@ export function readLastCollection(baseDir: string, fit?: Fit): LastCollection {
   // If a crash of the PC has damaged a scene collection, the app reads its previous version, which OBS keeps as `.bak`.
   const collections = names.map((name) => recordOf(read(name) ?? read(`${name}.bak`)));
   const sourcesOf = ({ sources, groups }: Saved) => [...listOf(sources), ...listOf(groups)].filter(isRecord);
-  // A scene collection without any scene of the service is skipped, because it was copied from the streamer's own OBS.
+  // A scene collection without any scene of the service is skipped, because the streamer made that collection.
   const found = collections.find((each) => sourcesOf(each).some(({ name }) => isManagedSceneName(name))) ?? {};
   const saved = fit ? scaledBy(fit, found, isManagedSceneName) : found;
   const order = listOf(saved.scene_order).map((scene) => recordOf(scene).name);

@@ -39,8 +39,8 @@ export interface ManagedScenesState {
 }
 
 /**
- * Finds the scene collection that the streamer's own OBS has open. If `user.ini` names a collection, `global.ini` is
- * ignored, because newer versions of OBS no longer update `global.ini`.
+ * Finds out from OBS's settings which scene collection OBS opens next. If `user.ini` names a collection, `global.ini`
+ * is ignored, because newer versions of OBS no longer update `global.ini`.
  */
 export function resolveLocalObsActiveCollection(
   files: readonly string[],

@@ -15,7 +15,7 @@ import { settingsFiles, valueIn, type IniKey } from './files.ts';
 /** The streamer's choice that music is heard in the stream, but not in the recording. */
 export interface AudioSplit {
   readonly enabled?: boolean | undefined;
-  /** The name that the input with the music has in OBS. */
+  /** The name of the input with the music. The app may have renamed the input in OBS since the streamer chose it. */
   readonly musicSource?: string | undefined;
 }
 

@@ -31,7 +31,10 @@ export function sanitizeVideo(profile: VideoProfile | undefined): Video {
   return { ...(size ?? DEFAULT_RES), fps: ALLOWED_FPS.find((allowed) => allowed === fps) ?? 30 };
 }
 
-/** Returns the allowed picture size and frame rate that are nearest to those in `video`. */
+/**
+ * Returns the allowed landscape size whose width is nearest to the width in `video`, and the nearest allowed frame
+ * rate.
+ */
 export function clampVideo(video: VideoProfile): Video {
   const size = nearest(ALLOWED_RES, ({ width }) => width, video.width);
   return { ...size, fps: nearest(ALLOWED_FPS, (fps) => fps, video.fps) };

@@ -1,6 +1,6 @@
 /**
- * Builds a scene in the running OBS, even while viewers see it. The app adds new items before it removes old ones, and
- * never removes the scene itself, because OBS would then show viewers another scene.
+ * Builds a scene in the running OBS, even while viewers see it. The app never removes the scene itself, because OBS
+ * would then show viewers another scene.
  */
 import { isDeepStrictEqual } from 'node:util';
 import { errorText } from '#shared/error-text.ts';

@@ -168,8 +168,8 @@ export function currentInputNames(
 }
 
 /**
- * Divides the scenes between the main picture and the vertical picture. A picture without any scene gets a default
- * scene.
+ * Divides the scenes between the main picture and the vertical picture, if OBS composes a vertical picture. A picture
+ * without any scene gets a default scene.
  */
 export function splitByCanvas(list: readonly SceneLike[], isVertical: boolean) {
   if (!isVertical) return { main: list, vertical: [] };

@@ -39,8 +39,8 @@ export class HangRecovery {
   }
 
   /**
-   * The sources that are now left out or built differently because they made OBS hang. Sources that the app is trying
-   * again aren't in the list.
+   * The sources that the app leaves out or changes when it starts OBS, because they made OBS hang. Sources that the app
+   * is trying again aren't in the list.
    */
   get inEffect(): readonly QuarantineEntry[] {
     return this.#entries.filter((entry) => !this.#triedAgain.includes(entry));

@@ -133,7 +133,7 @@ function riskRank({ type, obsKind }: CompiledSource): number {
   return type === 'browser' ? 2 : 3;
 }
 
-/** A guest who waits to join the broadcast, as the service describes them. */
+/** A guest of the broadcast, as the service describes them. */
 export interface GuestMember {
   readonly onAir?: unknown;
   readonly playbackUrl?: unknown;
@@ -163,7 +163,10 @@ const REQUESTS_OF = {
   order: ['SetSceneItemIndex'],
 } as const satisfies Record<ObsSceneOp['op'], readonly string[]>;
 
-/** Returns the requests that rebuild the scene in a running OBS. None of them stops or restarts the stream. */
+/**
+ * Returns the types of requests that can rebuild the scene in a running OBS without stopping the stream. The app itself
+ * rebuilds scenes with `buildScene`, which never removes a scene.
+ */
 export function liveApplyRequestTypes(
   ops: readonly ObsSceneOp[],
   options: { readonly liveManaged?: boolean } = {},

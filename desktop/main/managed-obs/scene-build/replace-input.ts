@@ -8,7 +8,7 @@ import type { Ask } from '../connection/requests.ts';
 import { copyOfTransform, readSceneItems, type SceneItem } from './scene-items.ts';
 import { uniqueInputName } from './unique-input-name.ts';
 
-/** An item that showed the old input, with its scene and its place in the scene's stack. */
+/** An item of a scene, with the scene's name and the item's place in the stack. */
 export interface Place extends SceneItem {
   readonly sceneName: string;
   readonly index: number;
@@ -35,7 +35,10 @@ export async function isInOtherScenes(inputName: string, builtScene: string, ask
   return false;
 }
 
-/** Removes the input from all scenes. Returns the places where it stood in the scenes other than `rebuiltScene`. */
+/**
+ * Removes the input from all scenes, but not from groups. Returns the places where it stood in the scenes other than
+ * `rebuiltScene`.
+ */
 export async function takeOutOfAllScenes(inputName: string, rebuiltScene: string, ask: Ask): Promise<Place[]> {
   const places = (await placesInAllScenes(ask)).filter((item) => item.inputName === inputName);
   for (const { sceneName, id } of places) await ask('RemoveSceneItem', { sceneName, sceneItemId: id });

@@ -44,8 +44,8 @@ export const alignmentInBox = (scaleX: unknown, scaleY: unknown): number =>
   Number(scaleX) < 0 || Number(scaleY) < 0 ? MIDDLE : TOP_LEFT;
 
 /**
- * Returns whether an input shows text. Texts get no bounding box, because it would make the letters smaller when the
- * text gets longer.
+ * Returns whether an input shows text. The app avoids bounding boxes for texts, because a box would make the letters
+ * smaller when the text gets longer.
  */
 export const isText = (inputKind: unknown): boolean => String(inputKind).startsWith('text_');
 

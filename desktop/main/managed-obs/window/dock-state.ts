@@ -1,6 +1,6 @@
 /**
  * The layout of OBS's window without the Controls dock, in the form in which OBS saves it. With the buttons of that
- * dock, the streamer would stop the broadcast without the app knowing.
+ * dock, the streamer could stop the stream by mistake.
  */
 export const OBS_DOCKSTATE =
   'AAAA/wAAAAD9AAAAAQAAAAMAAAQ3AAABBvwBAAAABvsAAAAUAHMAYwBlAG4AZQBzAEQAbwBjAGsBAAAAAAAAANMAAACgAP////sAAAAWAHMA' +

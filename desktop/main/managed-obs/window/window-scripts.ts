@@ -89,7 +89,8 @@ const HIDE = `
 `;
 
 /**
- * Shows OBS's main window without its maximise and close buttons, because closing the window would end the broadcast.
+ * Shows OBS's main window with its maximise and close buttons disabled, because closing the window would end the
+ * broadcast.
  */
 const SHOW = `
   const uint SC_CLOSE = 0xF060, MF_GRAYED = 0x1;
