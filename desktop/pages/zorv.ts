@@ -1,6 +1,4 @@
-/**
- * Gives the service's pages the object `zorv`, through which they use the app. The pages have no other way to this PC.
- */
+/** Gives the service's pages the object `zorv`, through which they use the app. */
 import type { BridgeHost } from '#protocol/bridge-host.ts';
 import { EVENTS, OVERLAY_KINDS, RENAMED_MEMBERS, REQUESTS } from '#protocol/bridge.ts';
 import type { Sent } from '#protocol/bridge-rows.ts';

@@ -5,8 +5,8 @@ export interface ApiResult {
   /** The HTTP status, or 0 if no response arrived. */
   readonly status: number;
   /**
-   * The response's parsed JSON, or null if the response was empty. If no response arrived, `data` is a record `{error}`
-   * with the reason.
+   * The response's parsed JSON, or null if the response held no JSON. If no response arrived, `data` is a record
+   * `{error}` with the reason.
    */
   readonly data: unknown;
   /**

@@ -5,8 +5,8 @@ import type { Refusal, Result } from './result.ts';
 
 export interface GoLiveOptions {
   /**
-   * Decides which machine sends the broadcast: with "cloud" or "cloud-studio" a machine of the service, with any other
-   * value this PC.
+   * The way to go live: "cloud" through the relay, "cloud-studio" through the cloud studio, any other value usually
+   * with the studio on this PC. A Stop with "cloud" also turns the relay off.
    */
   readonly mode?: string;
 }
@@ -39,7 +39,7 @@ export interface CloudStudioInputBusyEvent {
 
 export interface StopReason {
   readonly reason: string;
-  /** When the studio ended, in milliseconds since 1970. `reason` says why it ended. */
+  /** When the studio or the broadcast ended, in milliseconds since 1970. `reason` says why it ended. */
   readonly ts: number;
 }
 
@@ -101,7 +101,7 @@ export interface Canvas extends Video {
 
 export type SceneId = number | string;
 
-/** Tells whether a change has reached the studio. `applied` is false if no studio is running. */
+/** Tells whether a change has reached the studio. `applied` is false if, for example, no studio is running. */
 export type Applied = Result<{ applied: boolean }>;
 
 export interface ManagedScenes {
@@ -359,7 +359,10 @@ export interface FoundChat {
   readonly error?: string;
 }
 
-/** How much of a channel's chat is stored on this PC. `ok: false` without an error means that nobody is signed in. */
+/**
+ * How much of a channel's chat is stored on this PC. `ok: false` without an error means that nobody is signed in or the
+ * stored chat can't be opened.
+ */
 export type ChatlogStatus =
   | { readonly ok: false; readonly error?: string }
   | {

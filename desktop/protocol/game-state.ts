@@ -63,7 +63,7 @@ export interface CfgInstallResult {
   /** The config files that needed no change, because they already had the right content. */
   readonly skipped: readonly string[];
   readonly failed: readonly { readonly target: string; readonly reason: string }[];
-  /** The folders in which the app tried to create the config file that makes the game send reports to the app. */
+  /** The folders in which the app has looked for the game. */
   readonly candidates: readonly string[];
   /** Whether the streamer must restart the game, which reads the config file only when it starts. */
   readonly needsRestart: boolean;
@@ -174,13 +174,11 @@ export interface PresencePollerStatus {
   readonly fgUnknown: number;
 }
 
-// Describes the hidden window in which a page recognises a game by its picture.
+// Describes the hidden window in which a page watches a game's picture.
 
 export interface VisionWindowStatus {
   readonly alive: boolean;
-  /**
-   * Whether the app's hidden window for recognising games is closed for now, because it crashed or could not be opened.
-   */
+  /** Whether the hidden window is closed for now, because it crashed or could not be opened. */
   readonly gone: boolean;
   readonly recreatedAt: number;
 }
@@ -224,7 +222,7 @@ export interface TransportStatus {
   readonly goneStops: number;
   /** The time of the last report to the service, in milliseconds since 1970. 0 if none was sent. */
   readonly lastSentAt: number;
-  /** The last report that was sent to the service. Null if none was sent or the service has refused the report. */
+  /** The report that the app repeats to the service. Null if there is none, for example because the game was closed. */
   readonly lastSent: GameStateReport | null;
   readonly goneBeats: number;
 }

@@ -35,7 +35,7 @@ export interface LocalMediaSnapshot {
   readonly hasArt: boolean;
   /** How far the track has played, in seconds. Null if the player doesn't tell. */
   readonly position: number | null;
-  /** The length of the track in seconds. Null if the track is a live stream. */
+  /** The length of the track in seconds. Null if it is unknown, for example for a live stream. */
   readonly duration: number | null;
   readonly can: MediaCapabilities;
   /** The time at which `position` was measured, in milliseconds since 1970. */
@@ -107,7 +107,7 @@ export interface MediaPolicyState {
   readonly sessionId: string;
   /** Whether the app has asked the service to wait before it plays the next song that viewers have requested. */
   readonly holding: boolean;
-  /** Whether the streamer's music is paused or quieter now, because a song requested by viewers plays. */
+  /** Whether song requests of viewers now have priority over the streamer's own music. */
   readonly yielded: boolean;
   readonly ducked: boolean;
   /** Whether the music player gets paused because the app can't make it quieter. */

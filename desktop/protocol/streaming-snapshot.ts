@@ -1,4 +1,4 @@
-/** The whole state of the media process, which the main process gets after every change. */
+/** The state of the media process, which the main process gets after every change. */
 import type { DelayState } from '#shared/irl/delay/delay-pipe.ts';
 import type { DrainNotice } from '#shared/irl/delay/drain-notice.ts';
 import type { SwitchEvent } from '#shared/irl/irl-session.ts';
@@ -89,8 +89,8 @@ export interface ShadowState {
   readonly delayTargetSec: number;
   readonly isGoLiveOrdered: boolean;
   /**
-   * Whether the next Go Live puts the streamer's own OBS on air again. The studio must not start in this case, or
-   * viewers would see the studio in place of that OBS.
+   * Whether Go Live is meant for the streamer's own OBS. The studio must not start in this case, or viewers would see
+   * the studio in place of that OBS.
    */
   readonly isGoLiveForObs: boolean;
   readonly streamerObs: StreamerObsState;

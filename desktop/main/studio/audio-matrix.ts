@@ -32,8 +32,8 @@ export interface AudioMatrixWorld {
 const LIMIT_MS = 3000;
 
 /**
- * Makes a function that asks the service which sound the streamer has chosen for each destination. It returns undefined
- * if the streamer has chosen nothing.
+ * Makes a function that asks the service which sound each destination gets, and returns OBS's audio tracks for it. The
+ * function returns undefined if no separate tracks are needed.
  */
 export function createAudioMatrix(world: AudioMatrixWorld): () => Promise<ObsTrackRouting | undefined> {
   const { apiFetch, streaming, isMultitrack } = world;

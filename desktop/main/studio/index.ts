@@ -1,7 +1,4 @@
-/**
- * Runs the studio, a hidden OBS that composes the streamer's picture. The studio starts with the app, unless the
- * streamer has switched that off.
- */
+/** Runs the studio, a hidden OBS that composes the streamer's picture. The studio usually starts with the app. */
 import type { Flags } from '#platform/os/flags.ts';
 import type { ShellApp } from '#platform/shell/shell.ts';
 import type { ApiFetch } from '#protocol/api-result.ts';
@@ -56,7 +53,7 @@ export interface StudioWorld {
   readonly tellStreamer: TellStreamer;
   /**
    * Resolves once the app can receive the studio's picture, and the service has answered the request for the streamer's
-   * settings or the request has failed. The app starts the studio only afterwards.
+   * settings or the request has failed. The app starts the studio by itself only afterwards.
    */
   readonly firstStatus: Promise<unknown>;
   readonly markStudioEstablished: () => void;

@@ -391,7 +391,6 @@ test('another picture size restarts OBS, and the broadcast goes on afterwards', 
   await pass(1000 + LAUNCH_MS);
   expect(keeper.running()?.video).toMatchObject({ width: 1280 });
   expect([obs.launches, obs.most, shadow.isGoLiveOrdered]).toEqual([2, 1, true]);
-  // The app's media process must never hear that the studio has ended, because the relay would then take over the
-  // broadcast.
+  // The app's media process must never hear that the studio has ended, so that it keeps the broadcast.
   expect(active).not.toContain(false);
 });

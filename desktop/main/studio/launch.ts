@@ -6,15 +6,18 @@ export class Launch {
   /** Whether the studio was requested without a Go Live. */
   readonly isWarm: boolean;
   /**
-   * Whether it is certain that the studio will be started. From then on, the app tells its media process about a new Go
-   * Live at once.
+   * Whether the app has already decided to start the studio. From then on, the app tells its media process about a new
+   * Go Live at once.
    */
   isUnderWay: boolean;
   #isOver = false;
   readonly #controller = new AbortController();
   /** The latest Go Live that waits for the studio. */
   #goLive: GoLive | undefined;
-  /** Whether the app has told the streamer, after a press of Go Live, that the studio is starting. */
+  /**
+   * Whether the app itself must tell the streamer if the studio can't start, because a press of Go Live gets no answer
+   * about that.
+   */
   #isPromised: boolean;
   readonly isUnasked: boolean;
   readonly goesOn: boolean;
@@ -28,7 +31,7 @@ export class Launch {
     this.isUnderWay = goesOn;
   }
 
-  /** The signal that is aborted once nobody wants the studio any more. */
+  /** The signal that is aborted when this start of the studio is cancelled. */
   get signal(): AbortSignal {
     return this.#controller.signal;
   }
@@ -56,7 +59,7 @@ export class Launch {
     return this.#goLive?.overtaken.aborted === false;
   }
 
-  /** Whether the Go Live that waited for the studio was cancelled. */
+  /** Whether the streamer has pressed Go Live or Stop again since the Go Live that waits for the studio. */
   get isTakenBack(): boolean {
     return this.#goLive?.overtaken.aborted === true;
   }
@@ -70,7 +73,7 @@ export class Launch {
     this.#isPromised = true;
   }
 
-  /** Whether a streamer who was told that the studio is coming still waits for it. */
+  /** Whether a Go Live waits for the studio, and the app itself must tell the streamer if the studio can't start. */
   get isPromised(): boolean {
     return this.#isPromised && this.isGoLive;
   }

@@ -3,8 +3,8 @@ import type { ServiceStatus } from '../service-link/index.ts';
 import type { RunningStudio } from './studio-obs.ts';
 
 /**
- * The functions that the app calls to tell a feature what the studio does, for example that the studio has begun. Each
- * function must return at once, because the studio doesn't wait for it.
+ * The functions that the app calls to tell a feature what the studio does, for example that the studio has begun. The
+ * studio doesn't wait for work that these functions begin.
  */
 export interface StudioListener {
   readonly began: (studio: RunningStudio) => void;

@@ -14,10 +14,7 @@ import { isSameVideo, type StudioWish, videoText } from './wish.ts';
 export interface RunningStudio extends LaunchedStudio {
   /** The picture size and frame rate with which OBS was started. */
   readonly video: Video;
-  /**
-   * Whether OBS was started in place of an OBS that has crashed or had to restart. The new OBS then shows the same
-   * scene as the old one.
-   */
+  /** Whether OBS was started in place of an OBS that has crashed or had to restart. */
   readonly goesOn?: boolean;
   /**
    * Assigns the inputs to audio tracks again, as the streamer has chosen, because OBS adds rebuilt inputs to all
@@ -81,7 +78,7 @@ export function createStudioObs(world: StudioObsWorld, tell: Listener) {
 
   /**
    * Returns whether the app must keep trying to start OBS after a crash or a failed start. That is so if a broadcast
-   * needs the studio, or if the streamer was told that the studio is coming.
+   * needs the studio, or if the app itself must tell the streamer about a failure.
    */
   const isAwaited = ({ goesOn, isPromised }: Launch) => {
     const { isOnAir, shadow } = streaming;
@@ -173,7 +170,7 @@ export function createStudioObs(world: StudioObsWorld, tell: Listener) {
       return launch.end({ ok: true, already: true });
     },
 
-    /** Starts OBS again after a crash. Meanwhile the broadcast goes on and viewers see the card. */
+    /** Starts OBS again after a crash, if another attempt makes sense. A broadcast goes on meanwhile. */
     async replaceDead(studio: KeptStudio, launch: Launch): Promise<StudioArmed> {
       running = undefined;
       patience.noteDeath(performance.now() - studio.startedAt, studio.picture.hasDelivered());
@@ -191,8 +188,8 @@ export function createStudioObs(world: StudioObsWorld, tell: Listener) {
         const change = `${videoText(running.video)} → ${videoText(video)}`;
         console.log(`[reconcile] shared res/fps changed (${change}); re-arming studio`);
       }
-      // The media process isn't told that the studio has ended, because it would end the broadcast. Viewers see the
-      // card until the new OBS sends its picture.
+      // The media process isn't told that the studio has ended, so that it keeps the broadcast until the new OBS sends
+      // its picture.
       await end(reason);
       world.ended();
       patience.renew();

@@ -1,6 +1,6 @@
 /**
  * Runs the hidden window in which a page of the service watches the game. The window opens for the first game that
- * needs it and stays until the app quits. If the page crashes, the window opens again, but only once a minute.
+ * needs it, and usually stays until the app quits.
  */
 import type { ShellWindow } from '#platform/shell/shell.ts';
 import type { VisionStatus } from '#protocol/bridge-records.ts';

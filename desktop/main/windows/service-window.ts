@@ -96,7 +96,10 @@ interface KeptPage {
   readonly isPersistent: boolean;
 }
 
-/** Loads the page, and loads it again whenever it is lost. Without the page, the streamer couldn't stop a broadcast. */
+/**
+ * Loads the page, and loads it again if it crashes or doesn't arrive. The streamer needs the page to control a
+ * broadcast.
+ */
 function keepLoaded(window: ShellWindow, { load, title, isPersistent }: KeptPage): void {
   let limit: NodeJS.Timeout | undefined;
   let retry: NodeJS.Timeout | undefined;

@@ -1,4 +1,4 @@
-/** Opens the splash screen, a small window that shows the app's name and how far its start has come. */
+/** Opens the splash screen, a small window that shows the app's name while the app starts. */
 import type { Shell } from '#platform/shell/shell.ts';
 
 export interface Splash {

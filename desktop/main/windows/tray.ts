@@ -51,8 +51,8 @@ export function createAppTray(world: TrayWorld): AppTray {
       rebuildTrayMenu();
     },
     refreshTray(snapshot) {
-      // The media process sends a status many times a second. The app changes the tray icon only if something is new,
-      // since the tooltip would flicker and an open menu would close.
+      // The media process often sends a status. The app changes the tray icon only if something is new, since the
+      // tooltip would flicker and an open menu would close.
       const text = trayTooltip(snapshot);
       if (text !== shownText) tray?.setToolTip((shownText = text));
       if (world.canStop() !== isStopShown) rebuildTrayMenu();

@@ -180,7 +180,7 @@ function logEdited(name: string, scene: Scene, path: ReadScene['path']): void {
 }
 
 /**
- * The events of OBS after which the app reads the scene. When the streamer reorders items, OBS sends only
+ * The events with which OBS reports a change of a scene's items. When the streamer reorders items, OBS sends only
  * `SceneItemListReindexed`.
  */
 const EDITS: ReadonlySet<string> = new Set([
