@@ -1,6 +1,6 @@
 /**
- * Creates what the media process needs beside the broadcast itself: the link to the relay, copies of the program in
- * other sizes, the summary after a broadcast, and the previews.
+ * Creates four of the features around the broadcast: the link to the relay, copies of the program in other sizes, the
+ * summary after a broadcast, and the previews.
  */
 import type { Config } from '#platform/os/config.ts';
 import type { HostCalls, Remote } from '#protocol/engine-methods.ts';

@@ -1,6 +1,6 @@
 /**
- * Sets the streamer's delay: for the next broadcast or while on air. After a Stop, the broadcast ends only when viewers
- * have seen the delayed part. A `DelayHost` holds the delayed program itself.
+ * Sets the streamer's delay: for the next broadcast or while on air. After a Stop, viewers can first see the delayed
+ * rest before the broadcast ends. A `DelayHost` holds the delayed program itself.
  */
 import type { DelayCardReply, DelayPreflight } from '#protocol/engine-methods.ts';
 import type { Config } from '#platform/os/config.ts';
@@ -85,10 +85,7 @@ export class StreamDelay implements DelayControl {
    * Otherwise undefined.
    */
   #stopAt: number | undefined;
-  /**
-   * Whether the streamer has ended the delay. The program then goes out without a delay once viewers have seen the
-   * delayed part.
-   */
+  /** Whether the delay ends when viewers have seen the delayed part. If not, a new delay begins to fill up. */
   #endsWhenDrained = false;
   readonly #card = new StreamerCard();
   /** The number of the latest request for a delay. A request that had to wait gives up if a later request has come. */
@@ -139,8 +136,8 @@ export class StreamDelay implements DelayControl {
   }
 
   /**
-   * Begins to delay the stream of the streamer's OBS, which goes on air without the switcher. If the delay can't be
-   * prepared, the broadcast goes on without a delay.
+   * Gets ready to delay the stream of the streamer's OBS, which goes on air without the switcher. If that fails, the
+   * broadcast goes on without a delay.
    */
   armForward(publishId: string): void {
     if (this.#forward) {
@@ -297,7 +294,10 @@ export class StreamDelay implements DelayControl {
     this.#drainsOnStop = drainOnStop;
   }
 
-  /** Drops everything that was recorded before the broadcast. Viewers see the card until the delay has filled up. */
+  /**
+   * Drops everything that was recorded before the broadcast. If a delay is set, viewers see the card until the delay
+   * has filled up.
+   */
   broadcastBegins(): void {
     this.#stopAt = undefined;
     this.#hasBeenDelayed = this.#targetSec > 0;
@@ -364,7 +364,7 @@ export class StreamDelay implements DelayControl {
     if (this.#stopAt !== undefined) this.#host?.cutDelay();
   }
 
-  /** Called when viewers have seen everything that was delayed. */
+  /** Called when viewers have seen everything that was delayed, or when the delayed part was dropped. */
   drained(): void {
     const wasStopped = this.#stopAt !== undefined;
     if (wasStopped) this.#completeStop();

@@ -24,8 +24,8 @@ export interface DelayHost {
   cutDelay(): DelayReply;
   delayActive(): boolean;
   /**
-   * Drops the program while `isHeldBack` is true. Viewers never see the dropped part, and get the program again from
-   * its next key frame on.
+   * Drops the incoming program while `isHeldBack` is true. Viewers never see the dropped part, and get the program
+   * again from its next key frame on.
    */
   holdBack(isHeldBack: boolean): void;
   /** Resolves when the card exists in the size of the program, or could not be made. */

@@ -9,7 +9,7 @@ import { temporaryFolder } from '../../../test/support/temporary-folder.ts';
 import { BackgroundFiles, directFiles } from './chunk-files.ts';
 import { DiskDelaySpool, sweepOrphans, type DiskDelaySpoolOptions } from './disk-spool.ts';
 
-const PAYLOAD_BYTES = 985; // Together with its header, each frame in this test has 1000 bytes.
+const PAYLOAD_BYTES = 985; // On disk, each frame in this test takes 1000 bytes.
 const picture = (at: number) => tag('video', at, new Uint8Array(PAYLOAD_BYTES).fill(at / 100));
 
 function createSpool(options: DiskDelaySpoolOptions = {}) {

@@ -57,8 +57,8 @@ export class StreamerCard {
   }
 
   /**
-   * Shows viewers a countdown during the whole time in which the delay fills up. Without this call, a card counts down
-   * at most the last minute.
+   * Renders a countdown for the whole time in which the delay fills up, and shows it to viewers as soon as it is ready.
+   * Without this call, a card counts down at most the last minute.
    */
   startCountdown(host: DelayHost, targetSec: number): void {
     this.stopCountdown();

@@ -38,7 +38,7 @@ export interface BroadcastWorld extends Pick<
  * How long the switcher may take to send its program again after an interruption. It usually needs less than a second.
  */
 const PROGRAM_BACK_MS = 5000;
-/** How long a running studio may take to connect again after the media process has restarted. */
+/** How long the sources may take to connect again after the media process has crashed. */
 const SOURCE_BACK_MS = 10_000;
 
 /** The stream that viewers get, or would get after a Go Live. */
@@ -64,10 +64,7 @@ export class Broadcast {
   #program: Program | undefined;
   /** The last source that the program showed. The value stays while viewers see the Connection Lost card. */
   #lastSource: string | null = null;
-  /**
-   * Whether the streamer has pressed Stop. False again after the last destination has ended, or when a new program goes
-   * on air.
-   */
+  /** After a Stop, true until the last destination has ended, or until a new program goes on air. */
   #isStopRequested = false;
   /**
    * Whether the streamer has started a new stream in OBS while the previous broadcast was still playing out. The new
@@ -147,7 +144,7 @@ export class Broadcast {
     if (route.to === 'switcher') parts.switcher.onRolePublish(id, route.role, route.channel);
     if (route.to === 'program') this.#beginProgram({ publishId: id, path, isSwitched: true });
     if (route.to === 'plain') this.#beginProgram({ publishId: id, path, isSwitched: false });
-    // When the main process gets this status, it ends a running studio to make way for the streamer's OBS.
+    // From this status, the main process learns that a running studio may have to make way for the streamer's OBS.
     if (isStreamerObs(route)) emitStatus({ reason: 'progress' });
   }
 
@@ -182,8 +179,8 @@ export class Broadcast {
   }
 
   /**
-   * Starts the switcher again with all sources that still send. An OBS that is on air without the switcher stays as it
-   * is.
+   * If the switcher has stopped, starts it with all sources that still send. An OBS that is on air without the switcher
+   * stays as it is.
    */
   #resumeSwitching(): void {
     const { parts, mode } = this.world;
@@ -261,8 +258,8 @@ export class Broadcast {
   }
 
   /**
-   * Called when viewers have seen everything that the delay held. If the streamer's OBS was on air and has stopped
-   * sending, ends the broadcast and returns true.
+   * Called when viewers have seen everything that the delay held. If the streamer's OBS was on air without the switcher
+   * and has stopped sending, ends the broadcast and returns true.
    */
   programPlayedOut(): boolean {
     const isOver = this.#program?.isSwitched === false && !this.#publishes.has(this.#program.publishId);
@@ -310,7 +307,7 @@ export class Broadcast {
     const source = this.shownSource;
     const path = this.programPath;
     if (this.fanOut.isSending) {
-      // The streamer has started the stream in OBS itself, so OBS stays on air even if the streamer cancels a Go Live.
+      // If the streamer cancels Go Live, a stream that the streamer has started in OBS stays on air.
       if (this.permit.covers(source)) this.#noteOnAir(source);
       // Without Go Live, the phone and the studio must not stay on air.
       else if (!isOrdered && isRealSource(source) && !this.world.parts.delay.isDraining) this.#endUnasked();
@@ -347,8 +344,8 @@ export class Broadcast {
   }
 
   /**
-   * Notes that viewers now see `source`. If the streamer has pressed Go Live only for their OBS, this Go Live is used
-   * up: a phone that connects later needs another one.
+   * Notes that viewers now see `source`. If Go Live was meant only for the streamer's OBS and no phone is connected,
+   * this Go Live is used up: a phone that connects later needs a new Go Live.
    */
   #noteOnAir(source: string | null): void {
     const isPhoneThere = [...this.#publishes.values()].some(
@@ -356,7 +353,7 @@ export class Broadcast {
     );
     const isLeftToObs = this.permit.broadcastBegan({
       isObsAlone: source === 'B' && !isPhoneThere,
-      // If the studio runs, viewers see the streamer's OBS only until the studio sends a picture.
+      // After a Go Live for the studio, viewers see the streamer's OBS only until the studio sends a picture.
       isStandIn: source === 'B' && this.world.mode() === 'studio',
     });
     if (isLeftToObs) this.world.emitStatus({ reason: 'obs-released' });
@@ -415,8 +412,7 @@ export class Broadcast {
    * phone's.
    */
   studioBegan(): void {
-    // Stops the switcher if nothing is on air. The switcher then starts again with the size of the studio's picture,
-    // and not with the size of an earlier source.
+    // Stops the switcher if nothing is on air. Otherwise the program would keep the picture size of an earlier source.
     if (!this.fanOut.isSending) this.world.parts.switcher.stop();
     this.#resumeSwitching();
     const source = this.shownSource;
@@ -440,7 +436,10 @@ export class Broadcast {
     if (!this.#program) this.#resumeSwitching();
   }
 
-  /** Called when the streamer presses Stop. Ends the broadcast, but keeps the studio ready for the next Go Live. */
+  /**
+   * Called when the streamer presses Stop. If viewers then still get the delayed rest of the program, called a second
+   * time when they have seen it. The studio stays ready for the next Go Live.
+   */
   stopFanOutOnly(): void {
     const { parts, emitStatus } = this.world;
     const isObsNext = this.#isObsNext;
@@ -489,10 +488,7 @@ export class Broadcast {
     else if (isGoLiveOrdered) this.orderGoLive(false);
   }
 
-  /**
-   * Continues the broadcast during which the previous media process crashed. If no source comes back soon, viewers see
-   * the Connection Lost card.
-   */
+  /** Continues the broadcast during which the previous media process crashed. */
   resume(): void {
     this.#limit.expectReturn();
     this.permit.resume();
@@ -644,8 +640,8 @@ export class Broadcast {
   }
 
   /**
-   * Whether nothing is on air and the source in the switcher has stopped sending. Until the switcher is stopped, it
-   * accepts only pictures of that source's size.
+   * Whether nothing is on air and the switcher's last source has stopped sending. The switcher may then refuse another
+   * source because of its picture size.
    */
   get #isLeftOver(): boolean {
     const shown = this.world.parts.switcher.activeSource();

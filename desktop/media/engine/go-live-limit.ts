@@ -26,8 +26,8 @@ export class GoLiveLimit {
   }
 
   /**
-   * Called when a broadcast has lost its sources. If no source comes back in time, the streamer has to press Go Live
-   * again.
+   * Called when a broadcast goes off air. If Go Live still applies and no source comes back in time, the streamer has
+   * to press Go Live again.
    */
   expectReturn(): void {
     this.#wait(this.world.graceSec() * 1000);

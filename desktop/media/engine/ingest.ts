@@ -1,6 +1,6 @@
 /**
- * Opens the ports on which the app receives streams and plays previews. If the port for previews is taken, the app only
- * receives streams.
+ * Opens the ports on which the app receives streams and serves previews. If only the port for previews is taken, the
+ * app still receives streams.
  */
 import type { Config } from '#platform/os/config.ts';
 import { probeRtmpPort } from '#platform/os/probe-port.ts';

@@ -13,7 +13,7 @@ const RECONNECT_MS = 60_000;
 const STOPPED_MS = 10 * 60_000;
 
 type PublishState =
-  /** The streamer has started to stream in their OBS, without a Go Live in the app. */
+  /** The streamer has started to stream in OBS, and neither Go Live nor Stop was meant for this OBS. */
   | 'own'
   /** The streamer pressed Stop while viewers saw the streamer's OBS. The next Go Live puts this OBS on air again. */
   | 'stopped'

@@ -58,21 +58,19 @@ export interface PhonePulls {
 }
 
 export interface DelayControl {
-  /**
-   * The local address from which all destinations read the delayed copy of OBS's stream. Null while no such copy
-   * exists.
-   */
+  /** The local address of the copy of OBS's stream that can be delayed. Null while no such copy exists. */
   readonly delayedSourceUrl: string | null;
   readonly isDraining: boolean;
   armForward(publishId: string): void;
   disarmForward(reason: string): void;
   /**
-   * Called when an OBS that is on air without the switcher has stopped sending. Returns true if delayed viewers have
-   * not yet seen everything that OBS sent.
+   * Called when an OBS that is on air without the switcher has stopped sending. Returns true if the broadcast goes on
+   * until viewers have seen the delayed rest.
    */
   outlivesSource(): boolean;
   /**
-   * Called when a broadcast goes on air. If a delay is set, nothing of the program may go out before the delay works.
+   * Called when a broadcast goes on air. If a delay is set, viewers get nothing of the program while the delay is being
+   * prepared.
    */
   broadcastBegins(): void;
   /** Called when no ffmpeg sends to any destination any more. The broadcast may still go on with a new ffmpeg. */
@@ -135,7 +133,7 @@ export interface CloudRelay {
    * goes out until the streamer's cloud studio is ready.
    */
   chooseTarget(): RelayTarget | 'hold' | null;
-  /** Forgets which relays have failed, so that they can be chosen again. */
+  /** Forgets which relay was chosen and which relays have failed. */
   resetEpisode(): void;
   /**
    * Called when the relay no longer takes the program. Resolves once the app has decided where the program goes next.

@@ -81,7 +81,7 @@ export function routePublish(
   if (app === SOURCES_APP && (key === 'A' || key === 'B')) {
     return { to: 'switcher', role: key, channel: 'combined', isStreamerObs };
   }
-  // The stream is a copy of the program in another size.
+  // The stream is a copy of the program in another size or format.
   if (isRenditionOutput(streamPath)) return { to: 'hold' };
   if (app === PROGRAM_APP) return { to: 'program' };
   if (!isStreamerObs) return refusal(app, key, streamerObs);

@@ -305,8 +305,7 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
   }
 
   /**
-   * Ends the stream for every ffmpeg that reads the program. An ffmpeg that waits for data would ignore an order to
-   * end.
+   * Ends the program's stream for everybody who reads it. An ffmpeg that waits for data would ignore an order to end.
    */
   endProgramReaders(): void {
     const { delayedSourceUrl } = this.#parts.delay;

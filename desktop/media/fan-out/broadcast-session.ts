@@ -12,7 +12,7 @@ import { BroadcastModes } from './broadcast-modes.ts';
 
 export interface BroadcastSessionWorld {
   readonly relay: Pick<CloudRelay, 'fallbackState' | 'target' | 'sessionId'>;
-  /** Asks the relay for its own statistics of a broadcast, such as the bytes sent to each platform. */
+  /** Asks the service for the relay's statistics of a broadcast, such as the bytes sent to each platform. */
   readonly fetchSummary: (sessionId: string) => Promise<RelaySessionSummary | null>;
   readonly onEnriched: () => void;
 }

@@ -14,8 +14,8 @@ import { multicastSourceUrl } from '#shared/streaming/multitrack-source.ts';
 const READ = '-hide_banner -loglevel info -nostats -progress pipe:2 -i'.split(' ');
 
 /**
- * Builds the ffmpeg arguments that send the whole program, or its picture with the single audio track that the
- * destination wants.
+ * Builds the ffmpeg arguments that send the program with a single audio track: the track that the destination wants, or
+ * else the full mix.
  */
 export function buildDestArgs(push: {
   sourceUrl: string;
@@ -81,8 +81,8 @@ export function chooseFanoutSource(choice: {
 }
 
 /**
- * Returns the address from which all destinations read the program. Even without a delay, they read the copy that can
- * be delayed, so that a delay that is set later interrupts nobody.
+ * Returns the address from which the destinations read the program. If a copy exists that can be delayed, they read
+ * this copy even without a delay, so that a delay that is set later interrupts nobody.
  */
 export function chooseForwardSource(choice: {
   delayedUrl: string | null;

@@ -18,8 +18,8 @@ export type AskService = DestinationCalls['fetchKeys'];
 
 export interface DestinationAnswers {
   /**
-   * Returns a function that asks the service for destinations and keys at the start of a broadcast. Once the service
-   * was too slow for one question, all further questions get the last known answers at once.
+   * Returns a function that asks the service for destinations and keys. Once the service was too slow for one question,
+   * all further questions get the last known answers at once.
    */
   readonly askAnew: () => AskService;
   /** Returns the service's last answer, and asks the service only if there is none. */

@@ -49,8 +49,8 @@ export interface FanOutWorld extends DestWorld, DestinationCalls {
   /** Tells whether this PC or the relay switches between the sources. Used only for the log. */
   readonly mode: () => SwitcherMode;
   /**
-   * Returns the path of the program on the app's own RTMP server. Returns null if the streamer doesn't want to be on
-   * air.
+   * Returns the path of the program on the app's own RTMP server. Returns null if there is no program, or if the
+   * streamer doesn't want to be on air.
    */
   readonly permittedPath: () => string | null;
   readonly audioMatrix: () => AudioMatrixConfig | null;
@@ -84,7 +84,7 @@ export class FanOut {
   #isRestarting = false;
   /** The timer for the next attempt to start the streams, or to reach destinations that are still missing. */
   #timer: NodeJS.Timeout | undefined;
-  /** How many times in a row the streams could not start because the service didn't answer. */
+  /** How many attempts in a row have failed to start the streams or to reach all destinations. */
   #failedTries = 0;
 
   constructor(private readonly world: FanOutWorld) {
@@ -97,8 +97,8 @@ export class FanOut {
   }
 
   /**
-   * Whether the program has gone out to a destination in this broadcast. Stays true until the broadcast ends, even if
-   * ffmpeg has to be restarted.
+   * Whether an ffmpeg has started to send to a destination in this broadcast. Stays true until the broadcast ends, even
+   * if ffmpeg has to be restarted.
    */
   get isLive(): boolean {
     return this.#isLive;
@@ -288,7 +288,7 @@ export class FanOut {
   }
 
   /**
-   * Returns true only once in a broadcast: when ffmpeg has started to send. If no ffmpeg could start, tells the
+   * Returns true only once in a broadcast: when the first ffmpeg has started. If no ffmpeg could start, tells the
    * streamer why.
    */
   #goesLive(): boolean {
@@ -309,7 +309,7 @@ export class FanOut {
     this.world.emitStatus({ reason: 'fanout-error' });
   }
 
-  /** Makes no further attempt to start the streams until the streamer asks for a broadcast again. */
+  /** Called when the streams could not start and no further attempt is planned. */
   #giveUp(): void {
     this.#isLive = false;
     if (!this.hasProcesses) this.world.onAllEnded();
@@ -326,7 +326,7 @@ export class FanOut {
     else if (this.#isStarting || this.#timer) void this.#begin(this.#answers.recall);
   }
 
-  /** Adds and removes destinations as the service lists them now. Unchanged destinations are not interrupted. */
+  /** Adds and removes destinations as the service last listed them. Unchanged destinations are not interrupted. */
   async #amend(): Promise<void> {
     const { isLatest, isPermitted } = this.#takeTurn();
     const plan = await this.#planFromHere(this.#answers.recall, isPermitted);
@@ -370,8 +370,8 @@ export class FanOut {
   }
 
   /**
-   * Called when the relay has dropped the program. Another relay or this PC continues the broadcast, but not after a
-   * Stop.
+   * Called when the relay has dropped the program. The broadcast then starts again, usually through another relay, but
+   * not after a Stop.
    */
   #replaceRelay(forward: DestProc): void {
     forward.vetoRetry();

@@ -62,7 +62,7 @@ export class RelayRecovery {
   }
 
   async #check(): Promise<void> {
-    // Skips this check if the previous check is still waiting for the service.
+    // Skips this check if the previous check is still running.
     if (this.#isChecking) return;
     this.#isChecking = true;
     try {

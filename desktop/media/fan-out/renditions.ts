@@ -73,8 +73,8 @@ export function createRenditions(world: RenditionsWorld): Renditions {
 }
 
 /**
- * Returns true if copies must be planned with the real size of the program. Otherwise the program counts as large as
- * the largest wanted picture, which saves work but would here lead to a stretched or needless copy.
+ * Tells whether copies must be planned with the real size of the program. If not, the program counts as large as the
+ * largest picture that a destination asks for, which saves copies.
  */
 function isSizeNeeded(programSize: Size, destinations: readonly ResolvedDestination[]): boolean {
   if (activeIs1440p(shortEdge(programSize))) return true;

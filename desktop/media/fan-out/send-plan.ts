@@ -53,8 +53,8 @@ export interface TsTarget {
 }
 
 /**
- * Returns the address at which ffmpeg reads the program for the destinations. If a delay is set, ffmpeg reads the
- * delayed program. A program with several audio tracks can't be delayed.
+ * Returns the address at which ffmpeg reads the program for the destinations: the copy that can be delayed, if there is
+ * one. A program with several audio tracks can't be delayed.
  */
 export function outgoingUrl({ delayedSourceUrl, sourceUrl, multitrack, multitrackActive }: ProgramSource): string {
   const available = !(multitrack && multitrackActive);

@@ -46,7 +46,7 @@ export interface DesktopIrlOptions {
   readonly mayShow: (slot: string) => boolean;
   readonly onSwitch: (event: SwitchEvent) => void;
   readonly onCommit: (slot: string) => void;
-  /** Called when the switcher has decided that the broadcast is over, but only if the studio composes the program. */
+  /** Called when the switcher ends the broadcast while the studio composes the program. */
   readonly onStudioEnd: (reason: StudioEndReason) => void;
   /**
    * Called when viewers have seen the Connection Lost card for so long that the broadcast is over, but only if no
@@ -84,8 +84,8 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
   /** The stream that the switcher reads for each source, in the order in which the sources connected. */
   readonly #slots = new Map<string, Feed>();
   /**
-   * The stream that comes directly from the phone. Only this stream shows whether the phone is gone, because the studio
-   * goes on sending a picture.
+   * The phone's own stream, which shows whether the phone is still there. The studio goes on sending a picture even
+   * without the phone.
    */
   #phone: Feed | undefined;
   readonly #phoneJudge = new PhoneJudge();
@@ -500,10 +500,7 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     return this.#session?.appendDelayCardTags(tags, options) ?? { ...NO_STUDIO, pending: 0 };
   }
 
-  /**
-   * Creates the delay's buffer. Returns undefined if the drive can't hold the buffer; the broadcast then goes on
-   * without a delay.
-   */
+  /** Creates the delay's buffer. Without the buffer, the broadcast goes on but can't be delayed. */
   #newDelaySpool(): DiskDelaySpool | undefined {
     try {
       return this.options.delaySpoolFactory?.();

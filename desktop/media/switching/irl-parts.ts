@@ -94,7 +94,7 @@ export function createPhonePulls(
   };
 }
 
-/** Writes a failed call to the log. The broadcast never waits for the main process to answer. */
+/** Writes to the log if a call to the main process fails. Doesn't wait for the call. */
 function tell(what: string, call: Promise<void>): void {
   call.catch((error: unknown) => console.warn(`[streaming] studio ${what} threw: ${errorText(error)}`));
 }
