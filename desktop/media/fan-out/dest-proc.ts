@@ -28,7 +28,10 @@ export interface DestExit {
    */
   readonly code: number | null;
   readonly signal: NodeJS.Signals | null;
-  /** Whether the app or somebody on this PC has ended ffmpeg. The destination is then not to blame. */
+  /**
+   * False if ffmpeg has failed or its destination took no more data. True if the app or somebody on this PC has ended
+   * ffmpeg for another reason.
+   */
   readonly intentional: boolean;
 }
 

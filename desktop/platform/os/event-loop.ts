@@ -2,15 +2,10 @@
 import { every } from './every.ts';
 
 const TICK_MS = 500;
-/**
- * If this process stood still for at least this long, the whole PC slept. After a shorter standstill the process was
- * only busy.
- */
+/** If this process stands still for at least this long, the standstill counts as a sleep of the whole PC. */
 export const SHORTEST_SLEEP_MS = 30_000;
 
-/**
- * If a button press arrives less than this long after the PC woke up, the user pressed the button before the PC slept.
- */
+/** A button press that arrives less than this long after the PC woke up counts as a press from before the sleep. */
 export const JUST_AWAKE_MS = 3000;
 
 /** Calls `onStall` when this process has stood still for `limitMs` or longer. */

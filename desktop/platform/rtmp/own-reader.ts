@@ -1,6 +1,7 @@
 /**
- * Ties each ffmpeg that reads a stream to the media process that started it. Otherwise an ffmpeg that outlives its
- * media process could connect to the next media process, and put the program of that process on air unasked.
+ * Ties each ffmpeg that sends the program to a destination to the media process that started it. Otherwise an ffmpeg
+ * that outlives its media process could connect to the next media process, and put the program of that process on air
+ * unasked.
  */
 
 /**

@@ -1,4 +1,4 @@
-/** Sends a stream to an RTMP server, usually the app's own, and connects again if the connection is lost. */
+/** Sends a stream to the app's own RTMP server, and connects again if the connection is lost. */
 import net from 'node:net';
 import { RTMP_PORT } from '#shared/ingest/local-ingest.ts';
 import type { AmfValue } from './amf0.ts';

@@ -13,10 +13,7 @@ export interface DevToolsSession {
     method: Method,
     ...params: Commands[Method]['paramsType']
   ): Promise<Commands[Method]['returnType']>;
-  /**
-   * Sends a command without waiting for its result. The command fails only if the page is gone, and nobody needs the
-   * result after that.
-   */
+  /** Sends a command and ignores its result, even if the command fails. */
   tell<Method extends keyof Commands>(method: Method, ...params: Commands[Method]['paramsType']): void;
   on<Name extends keyof Events>(event: Name, listener: (params: Events[Name][0]) => void): void;
   /** Calls `listener` when the page or the whole browser has closed. */
