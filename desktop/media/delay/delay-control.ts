@@ -29,10 +29,7 @@ import { DEFAULT_MAX_BYTES, defaultSpoolRoot, DiskDelaySpool, sweepOrphans } fro
 import { preflight } from './preflight.ts';
 import { StreamerCard } from './streamer-card.ts';
 
-/**
- * The bitrate that is assumed before the program's real bitrate has been measured. It is high, so that the check for
- * free disk space errs on the safe side.
- */
+/** The bitrate that is assumed until the program's real bitrate has been measured. */
 const UNMEASURED_KBPS = 8000;
 /**
  * The bitrate from which the size limit of the delay buffer is calculated: 100 Mbit/s, more than any platform takes.

@@ -14,7 +14,7 @@ import { freeSpaceBytes } from './preflight.ts';
 
 export const DEFAULT_CHUNK_MS = 2000;
 export const DEFAULT_CHUNK_BYTES = 16 * 1024 * 1024;
-/** The size limit of the delay buffer, which is enough for more than an hour at 20 Mbit/s. */
+/** The usual size limit of the delay buffer, which is enough for more than an hour at 20 Mbit/s. */
 export const DEFAULT_MAX_BYTES = 12e9;
 /** How much of the drive must stay free. With less free space, the delay buffer writes no further file. */
 export const FREE_FLOOR_BYTES = 500e6;

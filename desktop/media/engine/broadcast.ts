@@ -307,7 +307,7 @@ export class Broadcast {
     const source = this.shownSource;
     const path = this.programPath;
     if (this.fanOut.isSending) {
-      // If the streamer cancels Go Live, a stream that the streamer has started in OBS stays on air.
+      // The program stays on air, because of Go Live or because the streamer has started its stream in OBS.
       if (this.permit.covers(source)) this.#noteOnAir(source);
       // Without Go Live, the phone and the studio must not stay on air.
       else if (!isOrdered && isRealSource(source) && !this.world.parts.delay.isDraining) this.#endUnasked();
@@ -319,8 +319,8 @@ export class Broadcast {
         `[streaming] intent set but fan-out NOT released: mode=${this.world.mode()} pendingHold=${path !== null} mixedPath=${path ?? '-'} activeSource=${source ?? '-'}`,
       );
     }
-    // Confirms the order to go live, or its withdrawal. After a crash of the media process, the main process repeats
-    // its order until it gets a confirmation.
+    // Confirms the order to go live, or its withdrawal. If this media process crashes, the main process repeats an
+    // unconfirmed order to the next media process.
     this.world.emitStatus({ reason: 'progress' });
   }
 
@@ -437,8 +437,8 @@ export class Broadcast {
   }
 
   /**
-   * Called when the streamer presses Stop. If viewers then still get the delayed rest of the program, called a second
-   * time when they have seen it. The studio stays ready for the next Go Live.
+   * Called when the streamer presses Stop. If viewers first see the delayed rest of the program, called again at the
+   * end of this rest. The studio stays ready for the next Go Live.
    */
   stopFanOutOnly(): void {
     const { parts, emitStatus } = this.world;
@@ -495,8 +495,8 @@ export class Broadcast {
     const showCard = () => {
       const { switcher, delay } = this.world.parts;
       const isMissed = this.permit.isGoLiveOrdered && !this.#program && !switcher.active;
-      // A delay can begin only with the picture of a source. If a delay is set, the broadcast therefore doesn't begin
-      // with the Connection Lost card.
+      // If a delay is set, the broadcast waits for the picture of a source, and doesn't begin with the Connection Lost
+      // card.
       if (!isMissed || this.world.mode() === null || delay.targetSec > 0) return;
       this.#isCardDue = true;
       switcher.beginWithCard();

@@ -30,7 +30,7 @@ export interface SwitcherHost {
   applySwitcherState(state: SwitcherState): void;
   setReconnectCardConfig(enabled: boolean, graceSec: number): void;
   forceEnd(): void;
-  /** Called when the streamer has turned off source A, which is the phone or the studio. */
+  /** Called when the phone was turned off or the studio has ended. */
   sourceATurnedOff(): void;
   /** Called when this PC can't read the phone's stream at the moment, although the phone may still be sending. */
   phoneUnheard(): void;

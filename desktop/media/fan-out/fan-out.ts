@@ -97,7 +97,7 @@ export class FanOut {
   }
 
   /**
-   * Whether an ffmpeg has started to send to a destination in this broadcast. Stays true until the broadcast ends, even
+   * Whether an ffmpeg has been started for a destination in this broadcast. Stays true until the broadcast ends, even
    * if ffmpeg has to be restarted.
    */
   get isLive(): boolean {

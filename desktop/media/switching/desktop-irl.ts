@@ -89,10 +89,7 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
    */
   #phone: Feed | undefined;
   readonly #phoneJudge = new PhoneJudge();
-  /**
-   * Whether the streamer has turned off source A, which is the phone or the studio. If source A then ends, it doesn't
-   * count as lost.
-   */
+  /** Whether the phone was turned off or the studio has ended. The end of source A then doesn't count as a loss. */
   #isATurnedOff = false;
   readonly #grace = new ReconnectGrace({
     graceSec: () => this.#reconnectGraceSec,
@@ -308,7 +305,7 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     }
   }
 
-  /** Called when the streamer has turned off source A, which is the phone or the studio. Other sources go on. */
+  /** Called when the phone was turned off or the studio has ended. Other sources go on. */
   sourceATurnedOff(): void {
     this.#phoneJudge.dismiss(steadyNow());
     if (this.options.studioMode()) return;
@@ -324,10 +321,7 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     this.#phoneJudge.forget();
   }
 
-  /**
-   * Ends the program if the streamer has turned off its only source. No source will come back, so viewers must not see
-   * the Connection Lost card.
-   */
+  /** Ends the program if its only source won't come back. Viewers must then not see the Connection Lost card. */
   #endIfTurnedOff(): boolean {
     const isOver = this.#isATurnedOff && this.#slots.size === 0 && this.#session?.switcher.lastOnAir !== 'B';
     if (isOver && this.#unseenMs > 0) this.#grace.postpone(this.#unseenMs, () => this.#endIfTurnedOff());

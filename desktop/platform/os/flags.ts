@@ -40,7 +40,7 @@ export interface ManagedObsFlags {
   readonly relocatesConfig: boolean;
   /** Whether the window of the app's own OBS stays visible, for developers. */
   readonly showsWindow: boolean;
-  /** The port of OBS's remote control. If another program uses this port, the app chooses another port. */
+  /** The port of OBS's remote control. If this port is taken, the app chooses another port. */
   readonly port?: number;
 }
 

@@ -1,6 +1,7 @@
 /**
  * Shows viewers a countdown while a long stream delay fills up. ffmpeg first renders the countdown as clips of one
- * minute, called windows, which then play one after the other. If the render fails, viewers see no countdown.
+ * minute, called windows, which then play one after the other. If the render fails, viewers see at most a countdown for
+ * the last minute.
  */
 import { mkdirSync, readdirSync, rmSync } from 'node:fs';
 import { readFile, rm } from 'node:fs/promises';
