@@ -83,7 +83,7 @@ class ProxyCore extends EventEmitter<{ status: [StatusEvent] }> {
     return this.#standingOrder.obsAfterwards(this.shadow);
   }
 
-  /** Whether anything is sent to viewers: a source, the card, or the delayed rest of a stopped broadcast. */
+  /** Whether the program is on air, even if viewers get only the card or the delayed rest of a stopped broadcast. */
   get isOnAir(): boolean {
     return this.shadow.effectiveState === 'live';
   }

@@ -1,6 +1,6 @@
 /**
- * Simulates an evening with song requests: a slow music player, the service, viewers, the streamer and the app. All
- * times come from `performance.now`, since the PC's clock may be set back.
+ * Simulates an evening with song requests: a slow music player, the service, viewers, the streamer and the app. The
+ * simulation reads the time from `performance.now`, since the PC's clock may be set back.
  */
 import { vi } from 'vitest';
 import type { ApiFetch } from '#protocol/api-result.ts';
