@@ -148,8 +148,8 @@ function namesOfKind<OfKind extends Kind>(kind: OfKind): (keyof MethodsOf<OfKind
 }
 
 /**
- * The calls that the media process can make to the main process. Only the main process can reach the service, the
- * studio and the windows.
+ * The calls that the media process can make to the main process. The media process itself isn't signed in to the
+ * service, and can't control the studio or the windows.
  */
 export interface HostCalls {
   /**
