@@ -156,8 +156,16 @@ export class PutAway {
     const mayBlameScene = failedStarts > 0 || this.#states.at(-1)?.program === DEADLY;
     const shown = mayBlameScene ? this.#statesSince(this.#aliveAt - UNPROVEN_MS) : seen;
     const expected = [...shown.map(({ program }) => program), this.#sceneBeforeDeaths(failedStarts)];
-    const left = goesOn && scenes.onAir.find((scene) => !expected.includes(scene));
+    const left = goesOn && !this.#wasReplacement && scenes.onAir.find((scene) => !expected.includes(scene));
     return left ? `the streamer had left this scene: ${left}` : undefined;
+  }
+
+  /**
+   * Whether the latest OBS may have shown a replacement for a scene with which OBS had failed to start. If OBS crashes
+   * with the replacement too, the app returns to the replaced scene, which viewers may never have seen.
+   */
+  get #wasReplacement(): boolean {
+    return (this.#obs?.failedStarts ?? 0) >= 2 && this.#aliveAt - this.#beganAt < UNPROVEN_MS;
   }
 
   /**
