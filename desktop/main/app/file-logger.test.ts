@@ -1,5 +1,6 @@
-import { readFile } from 'node:fs/promises';
+import { mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { eventually } from '../../../test/support/eventually.ts';
 import { temporaryFolder } from '../../../test/support/temporary-folder.ts';
@@ -36,4 +37,16 @@ test('the log file gets every line in order, and a value that cannot be formatte
     'LOG last',
   ]);
   expect(shown).toHaveLength(4);
+});
+
+test('the log file gets lines again as soon as it can be written again', async () => {
+  const folder = join(temporaryFolder(), 'missing');
+  const target: Pick<Console, 'log' | 'warn' | 'error'> = { log: () => {}, warn: () => {}, error: () => {} };
+  setupFileLogger(target, { APPDATA: folder });
+  await sleep(50);
+  await mkdir(folder);
+  await eventually(async () => {
+    target.log('[studio] ready');
+    expect(await readFile(join(folder, 'VeskStream.log'), 'utf8')).toContain('[studio] ready');
+  });
 });

@@ -1,5 +1,5 @@
 /** Writes every line of the console also to a log file, so that a streamer's problem can be understood afterwards. */
-import { createWriteStream } from 'node:fs';
+import { createWriteStream, type WriteStream } from 'node:fs';
 import { join } from 'node:path';
 import { roamingFolder } from '#platform/os/roaming-folder.ts';
 import { recordOf } from '#shared/outside-data.ts';
@@ -8,13 +8,15 @@ const LEVELS = { log: 'LOG', warn: 'WARN', error: 'ERROR' } as const;
 
 export function setupFileLogger(target: Pick<Console, keyof typeof LEVELS> = console, env = process.env): void {
   const path = join(roamingFolder(env), 'VeskStream.log');
-  const file = createWriteStream(path, { flags: 'a' });
-  // An error of the log file is ignored, since the console still shows all log lines.
-  file.on('error', () => {});
+  let file: WriteStream | undefined;
+  // After an error, for example because the disk was full, the stream writes nothing more. The next line therefore opens
+  // the file again.
+  const open = () => createWriteStream(path, { flags: 'a' }).on('error', () => void (file = undefined));
+  const write = (line: string) => (file ??= open()).write(line);
   for (const name of ['log', 'warn', 'error'] as const) {
     const kept = target[name].bind(target);
     target[name] = (...args: unknown[]) => {
-      quietly(() => file.write(`[${new Date().toISOString()}] ${LEVELS[name]} ${args.map(textOf).join(' ')}\n`));
+      quietly(() => write(`[${new Date().toISOString()}] ${LEVELS[name]} ${args.map(textOf).join(' ')}\n`));
       quietly(() => kept(...args));
     };
   }
