@@ -82,6 +82,18 @@ test('only an OBS that was publishing as the app ended can be on its way back', 
   expect(apps.map(({ orders }) => orders)).toEqual([none, none, [], none, []]);
 });
 
+test('an OBS that has not come back during a whole evening is no longer expected on the next evening', () => {
+  const startApp = createPc();
+  const first = startApp();
+  first.obsIs('publishing');
+  first.crash();
+  const second = startApp();
+  vi.advanceTimersByTime(MINUTE_MS);
+  second.obsIs('absent');
+  second.quit();
+  expect(startApp().orders).toEqual(['expect no OBS']);
+});
+
 test.each([
   ['may be on its way after another restart', 'in the first minute', 0, []],
   ['is no longer expected after another restart', 'after a minute', MINUTE_MS, ['expect no OBS']],

@@ -57,7 +57,8 @@ export function createKeptStop(
     keep,
     repeat() {
       const { ownObsStoppedAt, isOwnObsThere } = readPrefs();
-      if (isOwnObsThere !== true) streaming.expectNoStreamerObs();
+      isObsThere = isOwnObsThere === true;
+      if (!isObsThere) streaming.expectNoStreamerObs();
       if (typeof ownObsStoppedAt === 'number') {
         isKept = true;
         // The age of the Stop is negative if the PC's clock was set back. In doubt, the Stop still keeps the streamer's
