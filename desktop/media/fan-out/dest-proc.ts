@@ -181,6 +181,10 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
   #failToStart(message: string): void {
     this.#fail(message);
     this.#retryLater();
+    // Reports the failure, so that the app asks the service whether the streamer has corrected the address.
+    setImmediate(() => {
+      if (!this.isStopped) this.emit('exit', { code: null, signal: null, intentional: false });
+    });
   }
 
   #onLine(line: string): void {

@@ -132,8 +132,12 @@ test('a key that could not be read is asked for again, without a break for other
   expect(broadcast.fanOut.skipped).toEqual([]);
 });
 
-test('a refused key is replaced once the streamer has corrected it, without a break for other destinations', async () => {
+test.each([
+  ['a refused key', keyOf('kick')],
+  ['an address that no ffmpeg can use', { serverUrl: 'kick.example/app', streamKey: 'k' }],
+])('%s is replaced once the streamer has corrected it, without a break for other destinations', async (_, wrong) => {
   const { service, running, begin, receivers } = createBroadcast();
+  service.answers.kick = wrong;
   await begin();
   await vi.advanceTimersByTimeAsync(10);
   const [twitch, kick] = running;
