@@ -1,16 +1,17 @@
 /** Collects what the app's windows show about the destinations, without stream keys and other secrets. */
-import { maskSecrets } from '#platform/os/mask-secrets.ts';
+import { maskServer } from '#platform/os/mask-secrets.ts';
 import type { DestinationRow, ProgressTotals } from '#protocol/streaming-snapshot.ts';
 import type { CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
 import type { DestProc } from '../fan-out/dest-proc.ts';
 
 export function destinationRow({ destination, status, startedAt, lastProgress, lastError }: DestProc): DestinationRow {
+  const { serverUrl, streamKey } = destination.resolvedKey;
   return {
     id: destination.id,
     platform: destination.platform ?? '',
     label: destination.label ?? '',
-    // Masks the address, because the address of the streamer's own server may contain its secret key.
-    serverUrl: maskSecrets(destination.resolvedKey.serverUrl),
+    // Masks the address, because streamers also paste the stream key into the address, or enter it in its place.
+    serverUrl: maskServer(serverUrl, [streamKey]),
     status,
     startedAt,
     bytes: lastProgress?.bytes ?? 0,

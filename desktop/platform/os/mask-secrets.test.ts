@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { maskSecrets } from './mask-secrets.ts';
+import { maskSecrets, maskServer } from './mask-secrets.ts';
 
 const KEY = 'live_77_aB+c/d?auth=Tok en';
 
@@ -40,4 +40,15 @@ test.each([
 test('a short key is masked only where it stands alone, not in figures and words', () => {
   const lines = ['total_size=1', 'Stream #0:1: Video: h264, 10 kb/s', 'speed=1.01x', "no stream '1'"];
   expect(lines.map((line) => maskSecrets(line, ['1']))).toEqual([...lines.slice(0, 3), "no stream '***'"]);
+});
+
+test.each([
+  ['live_77_aBcDeF', '***'],
+  ['a.example/app/live_77_aBcDeF', '***'],
+  ['rtmps://a.example/live_77_aBcDeF', 'rtmps://a.example/***'],
+  ['https://a.example/live_77_aBcDeF', 'https://a.example/***'],
+  ['rtmp://a.example/app', 'rtmp://a.example/app'],
+  ['auto', 'auto'],
+])('shows the server %s without a key that was entered there', (server, shown) => {
+  expect(maskServer(server, ['live_77_aBcDeF'])).toBe(shown);
 });

@@ -26,11 +26,12 @@ export function maskSecrets(text: string, secrets: readonly string[] = []): stri
 }
 
 /**
- * Masks the address to which OBS streams, so that the address can be shown. In a web address, any part after the host
- * may be the stream key.
+ * Masks the address of a streaming server, so that the address can be shown. In a web address, any part after the host
+ * may be the stream key. A long text that is no address may be the key itself, entered in the wrong field.
  */
-export function maskServer(address: string): string {
-  return maskSecrets(address).replace(/^(https?:\/\/)(?:[^/?#]*@)?([^/?#]*)[/?#].+/i, `$1$2/${MASK}`);
+export function maskServer(address: string, secrets: readonly string[] = []): string {
+  if (!address.includes('://') && address.length >= DISTINCTIVE_LENGTH) return MASK;
+  return maskSecrets(address, secrets).replace(/^(https?:\/\/)(?:[^/?#]*@)?([^/?#]*)[/?#].+/i, `$1$2/${MASK}`);
 }
 
 function maskAddress(address: string, scheme: string, host: string, app = '', rest: string): string {
