@@ -37,6 +37,14 @@ test.each([
     { serverUrl: ' rtmp://a/live', streamKey: 'k\n' },
     { serverUrl: 'rtmp://a/live', streamKey: 'k' },
   ],
+  [
+    { serverUrl: 'Rtmp://a/live/key/', streamKey: 'key' },
+    { serverUrl: 'rtmp://a/live', streamKey: 'key' },
+  ],
+  [
+    { serverUrl: 'rtmp://a/live', streamKey: 'live' },
+    { serverUrl: 'rtmp://a/live', streamKey: 'live' },
+  ],
   [{ serverUrl: 'rtmp://a/live', streamKey: ' ' }, null],
   [{ serverUrl: 'rtmp://a/live' }, null],
   [{ serverUrl: 5, streamKey: 'k' }, null],

@@ -86,12 +86,22 @@ function isDestinationId(id: unknown): id is string | number {
 }
 
 /**
- * Reads the address and the key of a destination. Removes spaces that were pasted with them, which platforms refuse.
- * Returns null if either of them is missing.
+ * Reads the address and the key of a destination. Corrects what streamers often paste or type wrongly. Returns null if
+ * the address or the key is missing.
  */
 export function parseDestinationKey(answer: unknown): DestinationKey | null {
   if (!isRecord(answer)) return null;
   const serverUrl = filledText(answer.serverUrl)?.trim();
   const streamKey = filledText(answer.streamKey)?.trim();
-  return serverUrl && streamKey ? { serverUrl, streamKey } : null;
+  return serverUrl && streamKey ? { serverUrl: correctedAddress(serverUrl, streamKey), streamKey } : null;
+}
+
+/**
+ * Removes the stream key from the end of an address, because ffmpeg gets the key once more. Also writes the protocol in
+ * small letters: phones begin a text with a capital letter, and ffmpeg doesn't know "Rtmp".
+ */
+function correctedAddress(serverUrl: string, streamKey: string): string {
+  const address = serverUrl.replace(/^rtmp[a-z]*:/i, (protocol) => protocol.toLowerCase());
+  const [, server, end] = /^(rtmps?:\/\/[^/]+\/[^/]+)\/(.+?)\/*$/.exec(address) ?? [];
+  return server && end === streamKey ? server : address;
 }
