@@ -1,4 +1,4 @@
-/** Reads files that contain a JSON object. A damaged file is renamed, so that its content isn't lost. */
+/** Reads files that contain a JSON object. `keepAside` renames a damaged file, so that its content isn't lost. */
 import { isRecord, parseJson } from './outside-data.ts';
 
 /** The functions of Node's module `fs` that this file uses. */

@@ -24,8 +24,8 @@ export function isWritten(value: unknown): value is string {
 }
 
 /**
- * Returns an id as text, because the service sends some ids as numbers. Returns undefined if the value is neither a
- * number nor a text.
+ * Returns an id as text, because the service sends some ids as numbers. Returns undefined for an empty text, and if the
+ * value is neither a number nor a text.
  */
 export function idText(id: unknown): string | undefined {
   return typeof id === 'number' ? String(id) : filledText(id);

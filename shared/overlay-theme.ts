@@ -41,10 +41,7 @@ export interface OverlayTheme {
   readonly name: string;
 }
 
-/**
- * The default colours and fonts. The text has no background, and pure white text would vanish on a white picture. The
- * colour of the text is therefore not quite white.
- */
+/** The default colours and fonts. */
 export const DEFAULT_TOKENS: OverlayTokens = {
   bg: 'transparent',
   text: '#f7f3ef',

@@ -44,7 +44,7 @@ export const WIDGET_TYPE_LABEL_DEFAULT = 'Widget';
  */
 const ALL = Infinity;
 
-/** The sizes that widgets get in OBS, in pixels. Their pages are drawn at the same sizes. */
+/** The sizes that new widgets get in OBS, in pixels. */
 export const WIDGET_SOURCE_DIMS: Readonly<Record<WidgetType, Box>> = {
   'emote-wall': { w: ALL, h: ALL },
   'end-credits': { w: ALL, h: ALL },
@@ -92,7 +92,7 @@ export const OVERLAY_SOURCE_WIDGET_PREFIX = 'Vesk ';
 
 /**
  * The style sheet that OBS gives to every new source with a web page. Overlays always use it, because with another
- * style sheet their pages would have a wrong size.
+ * style sheet their pages could have a wrong size.
  */
 export const DEFAULT_BROWSER_CSS = 'body { background-color: rgba(0, 0, 0, 0); margin: 0px auto; overflow: hidden; }';
 

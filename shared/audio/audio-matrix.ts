@@ -68,7 +68,7 @@ export interface ObsTrackRouting {
 
 /**
  * Reads from the service's answer which sounds the streamer wants in each destination and in the recording. Returns
- * null if the answer's list of sounds is missing or empty.
+ * null if the answer names no sounds.
  */
 export function parseAudioMatrix(answer: unknown): AudioMatrixConfig | null {
   const matrix = recordOf(answer);
@@ -113,8 +113,8 @@ interface TrackLayout {
 }
 
 /**
- * Decides which mix of sounds is on which audio track. Each mix keeps its track, even if the service sends the sounds
- * and the destinations in another order.
+ * Decides which mix of sounds is on which audio track. The order in which the service lists the sounds and the
+ * destinations makes no difference.
  */
 function layOutTracks(buses: unknown, outputs: unknown, cells: unknown): TrackLayout {
   const busIds = [...new Set(readBuses(buses).map(({ id }) => id))].sort();
@@ -156,8 +156,8 @@ export function compileAudioMatrix(buses: unknown, outputs: unknown, cells: unkn
 }
 
 /**
- * Returns the tracks for each source of sound in OBS. A source that is on no track is left out, and OBS keeps its old
- * setting.
+ * Returns the tracks for each source of sound in OBS. A source that is on no track is left out, so OBS keeps the
+ * source's old tracks.
  */
 export function obsTrackAssignmentsToInputTracks(
   buses: unknown,

@@ -5,9 +5,7 @@ import { type AudioPlan, compileAudioMatrix, DEST_PREFIX, VOD } from './audio-ma
 /** The usual track for a destination. It has all sounds and is sent on unchanged. */
 export const DEFAULT_PLAN: AudioPlan = Object.freeze({ trackIndex: 0, reencode: false, codec: 'copy' });
 
-/**
- * Returns how many audio tracks the program has. The protocol RTMP, with which the program is sent, allows only one.
- */
+/** Returns how many audio tracks the program has if it is sent with the protocol RTMP, which allows only one. */
 export function audioTrackCount(): number {
   return 1;
 }
@@ -30,8 +28,8 @@ export function resolveDestAudioPlans(request: DestAudioRequest): Map<string, Au
   return new Map(
     ids.map((id) => {
       const plan = destAudioPlans.get(id);
-      // If the program doesn't have the chosen track, the destination gets the track with all sounds. Otherwise, its
-      // viewers would hear nothing.
+      // If the program doesn't have the chosen track, the destination gets the track with all sounds, because ffmpeg
+      // can't send a missing track.
       return [id, plan && plan.trackIndex < trackCount ? plan : { ...DEFAULT_PLAN }];
     }),
   );

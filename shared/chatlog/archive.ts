@@ -84,7 +84,7 @@ export function createArchive({ root, fs, pid = currentPid(), warn = () => {} }:
   return {
     ...createChannelStates({ root, fs, pid, warn }),
 
-    /** Stores the messages that the archive doesn't have yet, and returns how many were new. */
+    /** Stores the messages that the archive doesn't have yet, and returns how many it has stored. */
     append(platform: unknown, channel: unknown, rows: unknown, onFailure?: OnFailure): number {
       const folder = channelFolder(root, platform, channel);
       if (folder === undefined) return 0;

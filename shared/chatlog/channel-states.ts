@@ -7,7 +7,7 @@ import { asText, filledText, finiteNumber, listOf, recordOf } from '../outside-d
 import { channelKey } from './paths.ts';
 import { createStateFile, type ChannelEntry, type StateFileWorld } from './state-file.ts';
 
-/** Is called with the error when a file can't be written. Without such a function, the error is only logged. */
+/** Is called with the error if something can't be stored. Without such a function, the error is only logged. */
 export type OnFailure = (error: unknown) => void;
 
 const NEW_ENTRY = { lastTs: 0, gaps: [] };
@@ -47,8 +47,8 @@ export function createChannelStates(world: StateFileWorld) {
     },
 
     /**
-     * Compares the service's oldest message with the last stored message. If the service has deleted messages between
-     * the two, notes the missing span, and makes the next fetch begin after the span.
+     * Notes a gap if the service's oldest message is newer than the last stored message, because the service may have
+     * deleted messages between the two. The next fetch then begins after the gap.
      */
     recordGapIfNeeded(platform: unknown, channel: unknown, serverOldestTs: unknown, onFailure?: OnFailure): boolean {
       const from = getCursor(platform, channel);

@@ -1,6 +1,6 @@
 /**
- * Makes sure that only one program at a time fetches chat for an account's archive. The program has to renew its claim
- * on the archive, which otherwise ends after a minute.
+ * Lets a program reserve an account's chat archive, so that two programs don't fetch the same chat. The reservation
+ * ends after a minute unless the program renews it.
  */
 import { errorText } from '../error-text.ts';
 import { finiteNumber, isRecord, recordOf } from '../outside-data.ts';
@@ -95,8 +95,8 @@ export interface Lease {
 }
 
 /**
- * Reads which program has reserved the chat archive for itself. `pid` and `heartbeat` are 0 if no program has reserved
- * the archive, or if the lock file can't be read.
+ * Reads from the lock file which program last reserved the chat archive, and when. Both values are 0 if the lock file
+ * is missing or can't be read.
  */
 export function readLease(fs: Pick<LockFs, 'readFileSync'>, lockPath: string): Lease {
   let lease: unknown;

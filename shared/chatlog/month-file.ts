@@ -19,7 +19,7 @@ export class MonthFile {
   #count = 0;
   /** The position after the last whole line that was read from the file. */
   #readTo = 0;
-  /** Whether the last line of the file has no line feed, because a program crashed while it wrote the line. */
+  /** Whether the last line of the file has no line feed. That happens if a program crashes while it writes the line. */
   #isLineOpen = false;
 
   constructor(
@@ -67,7 +67,7 @@ export class MonthFile {
     const file = this.#open();
     try {
       const size = file?.size ?? 0;
-      // If the file has become shorter, the user has deleted or changed it, so the whole file is read again.
+      // If the file has become shorter, somebody has deleted or changed it, so the whole file is read again.
       if (size < this.#readTo) this.#count = this.#readTo = 0;
       this.#isLineOpen = false;
       if (file) this.#readFrom(file);
@@ -96,8 +96,8 @@ export class MonthFile {
         // The line is longer than the piece of the file that was read, so the next attempt reads twice as much.
         room *= 2;
       } else {
-        // The last line has no line feed yet, but may already hold a whole message. The line is read again as soon as
-        // it is complete.
+        // The last line has no line feed yet, but may already hold a whole message. The next call of `append` reads the
+        // line again.
         this.#isLineOpen = piece.length > 0;
         this.#noteIds([messageIdOf(piece)]);
         return;

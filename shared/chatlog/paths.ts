@@ -1,9 +1,7 @@
 /** Builds the paths of the stored chat. Another program of the service uses the same paths, so they must not change. */
 import { asText } from '../outside-data.ts';
 
-/**
- * Turns the id of an account into a safe name for its folder. Returns an empty text if the id has no usable character.
- */
+/** Turns the id of an account into a safe name for its folder. Returns an empty text if the account has no id. */
 export function safeAccountKey(accountId: unknown): string {
   return asText(accountId ?? '')
     .replace(/[^a-zA-Z0-9._-]/g, '_')
@@ -32,7 +30,10 @@ export function channelKey(platform: unknown, channel: unknown): string {
   return `${segment(platform)}:${segment(channel)}`;
 }
 
-/** Returns the folder with a channel's chat, or undefined if the names would lead to a folder outside the archive. */
+/**
+ * Returns the folder with a channel's chat. Returns undefined if a name is "." or "..", which would lead to another
+ * folder.
+ */
 export function channelFolder(root: string, platform: unknown, channel: unknown): string | undefined {
   const names = [segment(platform), segment(channel)];
   return names.some((name) => name === '.' || name === '..') ? undefined : joinPath(root, ...names);

@@ -1,11 +1,11 @@
 /**
  * Creates byte patterns that find a text in the lines of a file, in upper or lower case. The patterns may also find
- * lines without the text, but never miss a line with it.
+ * lines without the text.
  */
 import { PATTERN_BYTES } from './scanner.ts';
 
 const LENGTH = PATTERN_BYTES / 2;
-/** A search pattern needs at least this many letters. A shorter pattern would match too many lines. */
+/** A search pattern with fewer letters than this matches too many lines. */
 const ENOUGH = 4;
 /** The letter İ. It is the only capital letter that becomes two characters in lower case: an i and a dot. */
 const DOTTED_I = '\u0130';
@@ -23,8 +23,8 @@ interface Letter {
 }
 
 /**
- * Returns byte patterns for a text. A line that matches none of the patterns can't contain the text, unless the line
- * has an escape such as \u00e9. If the list is empty, every line may contain the text.
+ * Returns byte patterns for a text. If the list is empty, every line may contain the text. A line with an escape such
+ * as \u00e9 may contain the text without matching a pattern, so the scanner finds every such line.
  */
 export function patternsOf(text: string): Uint8Array[] {
   const wanted = Array.from(wellFormedPart(text.toLowerCase()));

@@ -55,8 +55,8 @@ export function createSync({ archive, apiGet, maxPages = MAX_PAGES, log = () => 
         const page = await apiGet(exportPath(platform, channelId, archive.getCursor(platform, channelId)));
         if (!isRecord(page)) return { ok: false, written, error: 'no_data' };
         if (page.basis) archive.setBasis(platform, channelId, page.basis, onFailure);
-        // Notes whether the service has deleted messages before the app could fetch them. The app must do so before it
-        // stores the new messages, because it can't notice the gap afterwards.
+        // The service may have deleted messages before the app could fetch them. Notes such a gap before `setCursor` is
+        // called, because the gap can't be noticed afterwards.
         if (page.oldestTs) archive.recordGapIfNeeded(platform, channelId, page.oldestTs, onFailure);
         written += archive.append(platform, channelId, listOf(page.rows), onFailure);
         // Notes up to which message the chat is stored. If some messages could not be stored, nothing is noted, so that

@@ -58,8 +58,8 @@ export function ordinalFor(platform: unknown, tier: unknown): number {
 }
 
 /**
- * Adds up a viewer's points for their subscriptions. `subStates` has an entry for each platform, or is a list whose
- * entries name their platform.
+ * Adds up the points of a viewer's best subscription on each platform. `subStates` has an entry for each platform, or
+ * is a list whose entries name their platform.
  */
 export function supportScore(subStates: unknown): number {
   const states: readonly (readonly [platform: unknown, state: unknown])[] = Array.isArray(subStates)

@@ -9,8 +9,8 @@ export const CFG_FILENAME = 'gamestate_integration_vesk.cfg';
 export const GSI_HEARTBEAT_SEC = 30;
 export const MIN_HEARTBEAT_SEC = 5;
 /**
- * The longest time between two reports of a game, in seconds. If the game sends nothing for longer, the app closes the
- * connection.
+ * The longest time between two reports of a game, in seconds. It must be shorter than the time after which the app
+ * closes a silent connection.
  */
 export const MAX_HEARTBEAT_SEC = GSI_HEARTBEAT_SEC;
 export const MAX_TOKEN_LEN = 128;
@@ -29,8 +29,8 @@ export interface GsiCfg {
 }
 
 /**
- * Returns the text of the config file. Throws if the port number is invalid, or if the token contains characters that
- * the game would change.
+ * Returns the text of the config file. Throws if the port number is invalid, or if the token doesn't match
+ * `GSI_TOKEN_RE`.
  */
 export function buildGsiCfg({ port, token, heartbeatSec }: GsiCfg): string {
   if (!isBindablePort(port)) {

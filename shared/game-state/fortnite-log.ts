@@ -46,10 +46,7 @@ function entry(category: string, message: string): RegExp {
 const snapshot = (text: string) => entry('LogHealthSnapshot', `.{0,80}?\\bSnapshot:\\s*${text}\\b`);
 const playlist = (value: string) => entry('LogCsvProfiler', `.{0,80}?\\bplaylistid\\s*=\\s*"${value}`);
 
-/**
- * The patterns for the lines of Fortnite's log. The first pattern that matches counts. The pattern for the lobby must
- * come first, because the game writes nearly the same lines for a match.
- */
+/** The patterns for the lines of Fortnite's log. The first pattern that matches counts. */
 export const FORTNITE_PATTERNS: readonly FortnitePattern[] = [
   { id: 'lobby_playlist', re: playlist('(Playlist_FrontEnd)"'), state: 'menu' },
   {

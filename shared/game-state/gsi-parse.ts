@@ -11,7 +11,7 @@ export interface GsiPhase {
   readonly windowClass?: AdWindowClass;
 }
 
-/** The games that tell the app how a match stands, by their numbers in the Steam store. */
+/** The games that send reports to the app, by their numbers in the Steam store. */
 export const GSI_APPIDS: ReadonlyMap<number, 'cs2' | 'dota2'> = new Map([
   [730, 'cs2'],
   [570, 'dota2'],
@@ -39,8 +39,8 @@ export const DOTA_STATES: ReadonlyMap<string, GsiPhase> = new Map<string, GsiPha
 
 export const MAX_PHASE_TOKEN_LEN = 64;
 /**
- * The state that the app reports if the game has loaded a map but doesn't tell how the match stands. Without such a
- * report, the service would think that the player is in the menu.
+ * The state that the app reports if the game has loaded a map but doesn't tell how the match stands. The state "menu"
+ * would be wrong, because the player isn't in the menu.
  */
 export const UNREADABLE_STATE = 'unreadable';
 

@@ -28,7 +28,7 @@ export const LCU_PHASES: ReadonlyMap<string, LcuPhase> = new Map<string, LcuPhas
   ['TerminatedInError', { state: 'in_match' }],
 ]);
 
-/** The names of all phases of a match in lower case, each with the spelling that the game uses. */
+/** The names of all phases that the app knows, in lower case, each with the spelling that the game uses. */
 export const LCU_PHASE_FOLDED: ReadonlyMap<string, string> = new Map(
   [...LCU_PHASES.keys()].map((name) => [name.toLowerCase(), name]),
 );

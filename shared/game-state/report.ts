@@ -108,8 +108,8 @@ const MAX_PAYLOAD_VERSION = 1000;
 const SHADOW_KEYS = ['hits', 'misses', 'phantoms'];
 
 /**
- * Turns any value into a valid report. Missing and wrong fields get default values. If `state` is an unknown word,
- * `confidence` becomes 0, `source` gets its default value, and `focused` is left out.
+ * Turns any value into a valid report. Missing and wrong fields get default values or are left out. If `state` is an
+ * unknown word, `confidence` becomes 0, `source` gets its default value, and `focused` is left out.
  */
 export function normalizeReport(raw: unknown): GameStateData {
   const report = recordOf(raw);
@@ -181,7 +181,7 @@ function visionFields(report: Readonly<Record<string, unknown>>): Pick<GameState
 
 /**
  * Returns the numbers of correct, missed and wrongly recognised events. Returns undefined if a number is missing or
- * wrong, because a missing number must not be taken for 0.
+ * wrong, or if nothing was counted.
  */
 function shadowOf(value: unknown): ShadowCounts | undefined {
   if (!isRecord(value) || Object.keys(value).length !== SHADOW_KEYS.length) return undefined;

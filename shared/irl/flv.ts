@@ -74,7 +74,7 @@ export function audioHeaderAfter(header: Uint8Array | undefined, payload: Uint8A
   return codec === 'aac' || payload.length === 0 ? header : undefined;
 }
 
-/** Reads the header of H.264 video. Throws if the header is cut off. */
+/** Reads the header of H.264 video. If the header is cut off, throws an error or returns a shortened `sps`. */
 export function parseAvcConfig(payload: Uint8Array): AvcConfig {
   const view = viewOf(payload);
   const spsAt = SPS_LENGTH_AT + 2;

@@ -28,8 +28,8 @@ import { DELAY_MAX_SEC } from './switcher-mode.ts';
 export type { ProgramPublisher };
 
 /**
- * Tells that the program is to show something else. If `to` is "FB", viewers already see the Connection Lost card. If
- * `to` is a source, the change waits for the source's next key frame.
+ * Tells that the program is to show something else. If `to` is "FB", the program has already changed to the Connection
+ * Lost card. If `to` is a source, the change waits for the source's next key frame.
  */
 export interface SwitchEvent {
   /** When the app decided to change the source, in milliseconds since 1970. */
@@ -50,7 +50,7 @@ export interface IrlSessionOptions extends Pick<
   /** Tells whether the program may show this source now. */
   readonly mayShow?: (slot: string) => boolean;
   readonly onSwitch?: (event: SwitchEvent) => void;
-  /** Called when the program has changed to the source `slot`. The first key frame of this source was just sent. */
+  /** Called when the program has changed to the source `slot`, at a key frame of this source. */
   readonly onCommit?: (slot: string) => void;
   /** The frames and the sound of the Connection Lost card. */
   readonly fbTags?: readonly FlvTag[];
@@ -67,7 +67,7 @@ export interface IrlSessionOptions extends Pick<
   readonly delayCountdownTags?: readonly FlvTag[];
   readonly delayHost?: DelayState['host'];
   readonly delayMaxSec?: number;
-  /** Called when viewers have seen everything that was delayed, or when the delayed part was dropped. */
+  /** Called after `drainDelay` when viewers have seen everything that was delayed, and after `cutDelay`. */
   readonly onDelayDrained?: (notice: { at: number }) => void;
   /** Returns the current time in milliseconds since 1970. */
   readonly now?: () => number;
@@ -76,7 +76,7 @@ export interface IrlSessionOptions extends Pick<
 }
 
 const TICK_MS = 250;
-/** The time between two frames of the card or of the delayed program, in milliseconds. */
+/** The time between two moments at which the card or the delayed program is sent on, in milliseconds. */
 const FB_FRAME_MS = 33;
 const PENDING_SWITCH_TIMEOUT_MS = 4000;
 
@@ -112,8 +112,8 @@ export class IrlSession {
   readonly #delayPump: RepeatingTimer;
   #pendingSince: number | undefined;
   /**
-   * Since when every source has been gone, in milliseconds since 1970. Valid only while viewers see the Connection Lost
-   * card.
+   * Since when every source has been gone, in milliseconds since 1970. Valid only while the program shows the
+   * Connection Lost card.
    */
   #darkSince = 0;
 
@@ -349,8 +349,8 @@ export class IrlSession {
   }
 
   /**
-   * Tells whether the program may change to the size of this source. Only the source that was on air last may do so at
-   * once. Other sources have to wait, because the last source may come back.
+   * Tells whether the program may change to the size of this source. It may not while another live source has the
+   * program's size. A source that wasn't on air last has to wait, because the last source may come back.
    */
   #mayResizeTo(slot: string): boolean {
     const isOtherLeft = [...this.#slots.keys()].some(

@@ -52,8 +52,8 @@ export class ProgramOutput {
    */
   #offset: number | undefined = 0;
   /**
-   * Set while the timestamps of the sound don't match the picture. `since` is the time at which the mismatch began, and
-   * `offset` is added to the timestamps of the sound alone.
+   * Set once the timestamps of the sound no longer match the picture. `since` is the time at which the mismatch began,
+   * and `offset` is added to the timestamps of the sound alone.
    */
   #strayed: { readonly since: number; offset: number } | undefined;
 

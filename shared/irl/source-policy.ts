@@ -12,15 +12,16 @@ export const FALLBACK = 'FB';
 
 interface PolicyTiming {
   /**
-   * How many milliseconds the source on air may send nothing before the program changes to another source. A source
-   * that the streamer has chosen by hand must be live for just as long before the program shows it.
+   * For how many milliseconds at least `isHealthy` must be false for the source on air before the program changes to
+   * another source. A source that the streamer has chosen by hand must send for at least as long before the program
+   * shows it.
    */
   readonly failoverDebounceMs: number;
   /** How many milliseconds the preferred source must be live without a break before the program returns to it. */
   readonly failbackHysteresisMs: number;
   /** How many milliseconds all sources must be gone before viewers see the Connection Lost card. */
   readonly bothDarkMs: number;
-  /** After how many milliseconds without any data a live source counts as gone. */
+  /** For how many milliseconds `isHealthy` must be false for a live source before the source counts as gone. */
   readonly darkFallMs?: number;
   /** How many milliseconds a source that was gone must send without a break before it counts as live. */
   readonly liveRiseMs?: number;
@@ -62,8 +63,7 @@ export interface SwitchDecision {
 
 interface SlotState {
   /**
-   * Since when the source has sent neither pictures nor sound. Only `unhealthySince` or `healthySince` is set, never
-   * both.
+   * Since when `isHealthy` has been false for the source. Only `unhealthySince` or `healthySince` is set, never both.
    */
   unhealthySince?: number | undefined;
   healthySince?: number | undefined;
@@ -121,7 +121,7 @@ export class SourcePolicy {
     Object.assign(this.#stateOf(slot), { stableLive: false, healthySince: undefined, unhealthySince: undefined });
   }
 
-  /** Tells whether the source worked when `evaluate` last checked it. */
+  /** Tells whether the source counted as live when `evaluate` last checked it. */
   isLive(slot: string | undefined): boolean {
     return slot !== undefined && this.#slots.get(slot)?.stableLive === true;
   }

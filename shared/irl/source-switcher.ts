@@ -8,7 +8,7 @@ import { audioHeaderAfter, classifyAudio, classifyVideo, pictureSizeIn, type Flv
 import { ProgramOutput, isRealKeyframe } from './program-output.ts';
 import { FALLBACK } from './source-policy.ts';
 
-/** The size of a picture in pixels. A source can go on air only if its picture has the size of the program. */
+/** The size of a picture in pixels. */
 export interface CompositeCanvas {
   readonly width: number;
   readonly height: number;
@@ -134,7 +134,7 @@ export class SourceSwitcher {
     this.#program.spliceAtNextTag();
   }
 
-  /** Shows the Connection Lost card at once, from its beginning. */
+  /** Changes the program to the Connection Lost card. `pumpFB` then plays the card from its beginning. */
   goFallback(): void {
     this.active = FALLBACK;
     this.pendingSwitchTo = undefined;

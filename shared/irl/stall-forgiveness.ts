@@ -10,7 +10,7 @@ export function stallLength(stallMs: unknown): number {
   return Number.isFinite(length) && length > 0 ? length : 0;
 }
 
-/** Moves a recorded time forward by `stall` milliseconds, but never into the future. */
+/** Moves a recorded time forward by `stall` milliseconds, but not beyond `now`. */
 export const laterBy = (stall: number, ts: number, now: number): number => Math.max(ts, Math.min(ts + stall, now));
 
 /**

@@ -58,8 +58,7 @@ export function pageContent(url: string): PageContent {
 }
 
 /**
- * Creates a source of a scene with a new id, and adds the id to `usedIds`. `obsName` is the original name, by which the
- * source is recognised when it is imported again.
+ * Creates a source of a scene with a new id, and adds the id to `usedIds`. `obsName` keeps the source's original name.
  */
 export function importedSource(place: ImportedPlace, content: ImportedContent, usedIds: Set<string>): SceneSource {
   const { name, x, y, w, h, z, visible } = place;

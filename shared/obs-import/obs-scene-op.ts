@@ -20,8 +20,8 @@ export interface CreateInputOp {
   readonly kind: string;
   readonly settings: Readonly<Record<string, unknown>>;
   /**
-   * The overlay's id in the stored scene. If an overlay makes OBS hang, the app remembers this id and leaves the
-   * overlay out of later scenes. Undefined for the camera.
+   * The source's id in the stored scene. If a source makes OBS hang, the app remembers the source by this id. Undefined
+   * for the camera.
    */
   readonly sourceId?: string;
 }

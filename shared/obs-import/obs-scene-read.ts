@@ -1,6 +1,6 @@
 /**
  * Reads a scene that the streamer has changed in the studio's OBS, so that the service can store the changes. Sources
- * that fit no type of the service are stored exactly as OBS describes them, in the field `obsRaw`.
+ * that the service can't store are only listed in the field `obsRaw`.
  */
 import { sceneCamera } from '../scene-schema/scene-camera.ts';
 import {
@@ -26,8 +26,8 @@ import { toVeskScene } from './to-scene.ts';
 
 export interface ObsSceneReadOptions {
   /**
-   * The width and height of each image, by the name of its source. An image that is missing in this list is stored only
-   * as OBS describes it, in the field `obsRaw`.
+   * The width and height of each image, by the name of its source. An image without a size is only listed in the field
+   * `obsRaw`.
    */
   readonly imageSizes?: ReadonlyMap<string, Size>;
   /**
@@ -64,7 +64,7 @@ export function readCollectionSceneToModel(
   try {
     parsed = parseObsCollection(collectionJson);
   } catch {
-    return null; // The function `parseObsCollection` only throws if the file contains no scenes of OBS.
+    return null; // `parseObsCollection` throws only if the JSON has no list `sources`.
   }
   return readObsSceneToModel(parsed, obsSceneName, options);
 }
@@ -80,8 +80,8 @@ export function readObsSceneToModel(
 ): Scene | null {
   const obsScene = parsed.scenes.find(({ name }) => name === obsSceneName);
   if (!obsScene) return null;
-  // The service can't place an image of unknown size. Such an image is stored as OBS describes it, in the field
-  // `obsRaw`. Otherwise, it would disappear from OBS the next time the app creates the scene.
+  // The service can't place an image of unknown size. Such an image is listed in the field `obsRaw`, because it would
+  // otherwise disappear from OBS the next time the app creates the scene.
   const isReadable = (item: ParsedObsItem) =>
     isMappable(item) && (item.classification !== 'image' || imageSizes.has(item.sourceName));
   const read = toVeskScene({

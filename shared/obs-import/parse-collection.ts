@@ -96,8 +96,8 @@ const UNSUPPORTED_REASON: ReadonlyMap<string, string> = new Map([
 ]);
 
 /**
- * Reads the scenes from the parsed JSON of an OBS file. Throws if it contains no scenes of OBS. Wrong values inside the
- * file get defaults, or become the reason why a source can't be imported.
+ * Reads the scenes from the parsed JSON of an OBS file. Throws if the JSON has no list `sources`. Wrong values inside
+ * the file get defaults, or become the reason why a source can't be imported.
  */
 export function parseObsCollection(json: unknown): ParsedObsCollection {
   if (!isRecord(json) || !Array.isArray(json.sources)) {
@@ -184,8 +184,8 @@ export function itemSize({ boundsType, bounds, scale }: ParsedObsItem, native: S
 }
 
 /**
- * Returns the rectangle in which OBS shows a source. A mirrored source lies on the other side of its position, for
- * example to the left instead of the right, unless the source has a bounding box.
+ * Returns the rectangle of a source, with `pos` as its top left corner. Only a mirrored source without a bounding box
+ * lies on the other side of `pos`, for example to the left instead of the right.
  */
 export function itemBox({ pos, boundsType, scale, align, rotation = 0 }: ParsedObsItem, size: Size): Rect {
   const shift = (length: number, side: number, [before, after]: readonly [number, number]) => {

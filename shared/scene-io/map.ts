@@ -33,8 +33,8 @@ export interface ForeignItem extends ImportedPlace {
 
 export interface ExportItem extends Rect {
   /**
-   * Tells what the exported file contains for the source. A "placeholder" is an empty source, for which the streamer
-   * later chooses a camera in OBS or Streamlabs.
+   * Tells what the exported file contains for the source. A "placeholder" marks the place of a camera, which the
+   * streamer has to set up in OBS or Streamlabs.
    */
   readonly kind: 'placeholder' | 'browser' | 'unsupported';
   readonly name: string;

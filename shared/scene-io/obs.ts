@@ -20,7 +20,7 @@ interface UnsupportedItem extends ItemReport {
   readonly kind: string;
 }
 
-/** Reads the scenes from the parsed JSON of an OBS file. Throws if it contains no scenes of OBS. */
+/** Reads the scenes from the parsed JSON of an OBS file. Throws if the JSON has no list `sources`. */
 export function parseObs(json: unknown, options: ImportOptions = {}): ImportResult<ImportedObsScene> {
   const { baseCanvas, scenes } = parseObsCollection(json);
   return {

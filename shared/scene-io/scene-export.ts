@@ -9,8 +9,8 @@ export interface SceneCollection {
 }
 
 /**
- * Returns the sources of a scene. The first source is behind all others. Every source gets a name of its own, which is
- * added to `takenNames`.
+ * Returns the sources of a scene that can be exported. The first source is behind all others. Every source gets a name
+ * of its own, which is added to `takenNames`.
  */
 export function exportItems(scene: Scene, takenNames: Set<string>, options: ExportOptions): ExportItem[] {
   return scene.sources

@@ -71,7 +71,10 @@ function sideOf(position: unknown, scale: unknown, native: number): readonly [st
 type Content = Size &
   ({ readonly kind: 'browser'; readonly url: string } | { readonly kind: 'image'; readonly file: string });
 
-/** Returns what a source shows and its original size, or the reason why it can't be imported. */
+/**
+ * Returns what a source shows and its size, or the reason why it can't be imported. The real size of an image is
+ * unknown, so every image counts as 1920×1080.
+ */
 function contentOf(source: Data): Content | { readonly reason: string } {
   const type = asText(source.type);
   const { url, file, width, height } = recordOf(source.settings);

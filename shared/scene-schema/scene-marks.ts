@@ -1,6 +1,6 @@
 /**
  * Reads and changes two settings of a scene: whether it is for a landscape or a portrait picture, and whether the
- * streamer edits it directly in OBS.
+ * streamer can edit it only in OBS.
  */
 import type { SceneCanvasId, UncheckedScene } from './scene.ts';
 
@@ -14,7 +14,7 @@ export function isLiveManaged(scene: Pick<UncheckedScene, 'liveManaged'> | null 
 }
 
 /**
- * Returns a copy of the scene. If `on` is true, the copy is marked as a scene that the streamer edits directly in OBS.
+ * Returns a copy of the scene. If `on` is true, the copy is marked as a scene that the streamer can edit only in OBS.
  * Otherwise, the copy has no such mark.
  */
 export function setLiveManaged(scene: UncheckedScene | null | undefined, on: boolean): UncheckedScene {

@@ -38,15 +38,13 @@ export interface Scene {
   readonly audio: { readonly micLevel: number; readonly overlayLevel: number };
   /** Whether the scene is for a landscape or a portrait picture. A scene without this value is for landscape. */
   readonly canvas?: SceneCanvasId;
-  /**
-   * Set if the streamer edits the scene directly in OBS. The studio then doesn't build the scene anew from the
-   * service's copy.
-   */
+  /** Set if the streamer can edit the scene only in OBS, for example because the scene contains a group. */
   readonly liveManaged?: true;
   /** The canvases of this scene. A source that names one of them is shown only on that canvas. */
   readonly canvases?: readonly SceneCanvas[];
   /**
-   * The OBS sources for which the service has no matching source type. They are stored exactly as OBS described them.
+   * The items of the scene that only OBS can show, such as groups. The list names the items, but doesn't contain their
+   * settings.
    */
   readonly obsRaw?: readonly unknown[];
 }
@@ -77,7 +75,7 @@ interface SourceBase {
   /** Decides which sources cover others: a source with a higher `z` lies on top. */
   readonly z: number;
   readonly visible: boolean;
-  /** The name that the source had when it was imported from OBS. The streamer knows the source by this name. */
+  /** The name by which the streamer knows the source from OBS. */
   readonly obsName?: string;
   /** The id of the only canvas that shows the source. Without an id, every canvas shows it. */
   readonly canvasId?: string;
@@ -133,8 +131,8 @@ export interface TextStyle {
 }
 
 /**
- * A source that shows a window, a game or the screen. The service stores the settings of this source exactly as OBS has
- * written them, and only OBS can change them.
+ * A source that the service stores with all settings that OBS has for it, for example a captured game. Only OBS can
+ * change these settings.
  */
 export interface ObsNativeSource extends SourceBase {
   readonly type: 'obs-native';

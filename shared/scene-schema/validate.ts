@@ -1,6 +1,6 @@
 /**
- * Checks whether a value is a valid scene, and names the first error. It checks only which fields exist and their
- * types: a source may lie outside the picture, and two sources may have the same id.
+ * Checks whether a value is a valid scene, and names the first error. A source may lie outside the picture, and two
+ * sources may have the same id.
  */
 import { asText, isHttpsUrl, isRecord, isWritten } from '../outside-data.ts';
 import {

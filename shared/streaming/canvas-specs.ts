@@ -74,7 +74,7 @@ interface CanvasRow extends Readonly<Record<string, unknown>> {
 }
 
 /**
- * Fills in the missing values of a stored picture format. Its fields may be spelled in two ways, such as `cropAnchor`
+ * Fills in the missing values of a stored picture format. Some fields may be spelled in two ways, such as `cropAnchor`
  * and `crop_anchor`.
  */
 export function _normalize(row: CanvasRow): CanvasSpec {

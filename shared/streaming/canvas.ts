@@ -1,7 +1,4 @@
-/**
- * Describes the picture format ("canvas") for which a stream is made, such as landscape or portrait. The video is
- * encoded once for each format.
- */
+/** Describes the picture format ("canvas") for which a stream is made, such as landscape or portrait. */
 
 export interface Size {
   readonly width: number;
@@ -14,7 +11,7 @@ export interface CanvasSpec extends Size {
   readonly label: string;
   /** The aspect ratio, such as "16:9", as a text for the user. The app calculates only with `width` and `height`. */
   readonly aspect: string;
-  /** How a scene is fitted into the picture, for example "crop". The app stores this value but doesn't use it. */
+  /** How a scene is fitted into the picture, for example "crop". */
   readonly mode: string;
   /** The part of a scene that is kept when the rest is cut off: "center", "left", "right" or "top". */
   readonly cropAnchor: string;

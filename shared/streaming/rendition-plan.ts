@@ -52,7 +52,7 @@ export interface CanvasProfile extends Partial<Size> {
 
 /**
  * Plans which copies of the program have to be encoded in other sizes and formats. If the program's own size is
- * unknown, assumes the size of the largest picture that a destination asks for.
+ * unknown, assumes a size that is large enough for all destinations.
  */
 export function renditionPlan(destinations: unknown, registry?: unknown, canvas?: CanvasProfile | null): RenditionPlan {
   const canvasResolution = sizeOf(canvas) ?? maxCanvasResolution(destinations, registry);

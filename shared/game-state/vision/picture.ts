@@ -25,7 +25,7 @@ export interface PixelRect {
   readonly h: number;
 }
 
-/** The largest picture that is accepted. No screen has as many pixels. */
+/** The most pixels that a newly created picture may have. No screen has as many pixels. */
 export const MAX_PIXELS = 2 ** 25;
 
 /**

@@ -67,8 +67,8 @@ export function znccScan(
 }
 
 /**
- * Returns the first and the last position, along the x or y axis, at which a banner lies completely inside the game's
- * picture.
+ * Returns the first and the last position that a search may try, along the x or y axis. At these positions, the banner
+ * lies completely inside the game's picture.
  */
 function reach(centre: number, radius: number, step: number, room: number): Reach | undefined {
   const start = centre - radius;

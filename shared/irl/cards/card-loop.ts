@@ -34,7 +34,7 @@ export class CardLoop {
     this.#playedMs = 0;
   }
 
-  /** Replaces the clip when its current repetition ends. The new clip follows without a gap. */
+  /** Replaces the clip. May only be called from `atRoundEnd`, when the old clip has just ended. */
   goOnWith(clip: readonly FlvTag[]): void {
     this.#clip = clip;
   }

@@ -79,8 +79,8 @@ export const MAX_TOTAL_SEC = 600;
 
 const KEYFRAME_SEC = 2;
 /**
- * The levels of H.264. Each level limits the number of blocks of 16x16 pixels in one picture (`perPicture`) and in one
- * second of video (`perSecond`).
+ * Some levels of H.264, the lowest first. Each level limits the number of blocks of 16x16 pixels in one picture
+ * (`perPicture`) and in one second of video (`perSecond`).
  */
 const LEVELS = [
   { level: CANON.level, perPicture: 8192, perSecond: 245_760 },
@@ -111,8 +111,7 @@ export function resolveProfile(canvas?: CardCanvas): CardProfile {
 }
 
 /**
- * Returns the lowest level of H.264 that allows this size and frame rate. Players may refuse a picture that exceeds its
- * level.
+ * Returns a level of H.264 that allows this size and frame rate. Players may refuse a picture that exceeds its level.
  */
 function levelFor(width: number, height: number, fps: number): string {
   const blocks = Math.ceil(width / 16) * Math.ceil(height / 16);

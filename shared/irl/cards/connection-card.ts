@@ -18,8 +18,8 @@ export const CONNECTION_CARD_SEC = 4;
 export const ENDLESS = ['-flvflags', 'no_sequence_end'];
 
 /**
- * Lets ffmpeg use a single processor core, because the card is rendered when a broadcast begins, while a game may be
- * running.
+ * Keeps ffmpeg from using the whole processor, because the card is rendered when a broadcast begins, while a game may
+ * be running.
  */
 const LIGHT = ['-threads', '1'];
 

@@ -7,7 +7,10 @@ import { clipFrom } from '../cards/clip-from.ts';
 import type { FlvTag } from '../flv.ts';
 import type { ProgramOutput } from '../program-output.ts';
 
-/** The countdown begins when viewers have this many seconds left until they see the delayed program. */
+/**
+ * The countdown for the last minute begins when viewers have at most this many seconds left until they see the delayed
+ * program.
+ */
 export const COUNTDOWN_LEAD_SEC = 60;
 /**
  * While a delay fills up, viewers see short clips, such as a countdown. At most this many clips may wait to be played,
@@ -81,7 +84,7 @@ export class DelayCard {
     return { ok: true, reason: '' };
   }
 
-  /** Adds a clip that plays after the current clip has ended. */
+  /** Adds a clip that plays after the clips that are already waiting. */
   append(tags: Clip, options: AppendOptions): AppendReply {
     this.#dropPassed();
     const reason = this.#refusalOf(tags);
@@ -124,7 +127,7 @@ export class DelayCard {
     while ((this.#segments[1]?.leftSec ?? -1) >= this.#resumeInSec()) this.#segments.shift();
   }
 
-  /** Chooses the clip that plays next. If no other clip is waiting, the current clip plays again. */
+  /** Chooses the clip that plays next: a waiting clip, the countdown if it is due, or the current clip again. */
   #chooseNext(now: number): void {
     this.#dropPassed();
     const segment = this.#segments.shift();

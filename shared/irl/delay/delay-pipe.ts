@@ -22,7 +22,7 @@ export { COUNTDOWN_LEAD_SEC, MAX_PENDING_CARD, type AppendOptions, type AppendRe
 export const PHASE = {
   /** No delay is set, so viewers get the program at once. */
   OFF: 'off',
-  /** Viewers see the card while the delay fills up. */
+  /** Viewers see the card, for example while the delay fills up. */
   BUILDING: 'building',
   /** Viewers see the delayed program. */
   LIVE: 'live',
@@ -39,7 +39,7 @@ export type DelayPhase = (typeof PHASE)[keyof typeof PHASE];
 
 /** The current state of the stream delay, as the streamer's pages show it. */
 export interface DelayState {
-  /** How late viewers see the program at the moment, in seconds. */
+  /** How many seconds of the program the delay holds at the moment. */
   readonly activeSec: number;
   readonly targetSec: number;
   readonly phase: DelayPhase;
@@ -48,10 +48,10 @@ export interface DelayState {
   readonly host: 'desktop' | 'pod' | 'none';
   readonly maxSec: number;
   readonly bufferedBytes: number;
-  /** How many seconds of the delay were used up while a source was gone. */
+  /** How many seconds are missing from the delay, for example because a source was gone for a while. */
   readonly absorbedSec: number;
   readonly countdownOnAir: boolean;
-  /** The reason why the program can't be delayed. Empty if it can. */
+  /** The reason why the program can't be delayed, or why the last delay has failed. Otherwise empty. */
   readonly unavailableReason: string;
 }
 
@@ -103,7 +103,7 @@ export interface DelayPipeOptions {
    * doesn't make the delay longer.
    */
   readonly gapMs?: number;
-  /** Called when viewers have seen everything that was delayed, or when the delayed part was dropped. */
+  /** Called after `drain` when viewers have seen everything that was delayed, and after `cutNow`. */
   readonly onEmpty?: () => void;
   readonly host?: DelayState['host'];
   readonly unavailableReason?: string;
@@ -199,7 +199,10 @@ export class DelayPipe {
     return { ok: reason === '', targetSec, clamped: wanted !== asked, reason };
   }
 
-  /** Ends the delay without a loss: viewers see the rest of the delayed program, and then `onEmpty` is called. */
+  /**
+   * Lets viewers see the rest of the delayed program, and then calls `onEmpty`. The incoming program is dropped
+   * meanwhile.
+   */
   drain(): DelayReply {
     if (this.#isStopped) return STOPPED;
     if (this.#phase === PHASE.OFF) this.#finish();
@@ -274,7 +277,7 @@ export class DelayPipe {
     };
   }
 
-  /** Ends the delay for good. It can't be started again. */
+  /** Ends the delay and the program for good. Viewers get nothing more. */
   stop(): void {
     this.#isStopped = true;
     this.#phase = PHASE.OFF;
@@ -336,7 +339,7 @@ export class DelayPipe {
 
   /**
    * Shows viewers the delayed program up to the next key frame, and then the card. The program later goes on from this
-   * key frame, so that viewers miss nothing.
+   * key frame.
    */
   #holdAtNextKeyframe(now: number): void {
     const playhead = this.#playhead(now);

@@ -9,9 +9,9 @@ export interface DelaySpool {
    * Adds one complete FLV tag, as `writeFlvTag` returns it. Returns false if the tag doesn't fit or can't be stored.
    */
   append(record: Uint8Array): boolean;
-  /** Removes and returns the frames and the sound whose timestamp is `ms` or earlier, in their original order. */
+  /** Removes and returns the oldest frames and sound, up to the first whose timestamp is later than `ms`. */
   readInto(ms: number): FlvTag[];
-  /** Drops the frames and the sound whose timestamp is `ms` or earlier, without reading them. */
+  /** Drops what `readInto` would return. That is faster if the data is on a disk. */
   dropUpTo?(ms: number): void;
   /** Returns how many bytes of the delayed program are stored at the moment. */
   bytes(): number;

@@ -8,8 +8,8 @@
  */
 export const WIDE_SCAN_PIXEL_BUDGET = 40_000_000;
 /**
- * The search for a banner, such as "VICTORY", first tries only some places in the game's picture. This first pass may
- * use up at most this share of `WIDE_SCAN_PIXEL_BUDGET`.
+ * The search for a banner, such as "VICTORY", begins with a rough pass. The rough pass should take at most this share
+ * of all pixels that the search may compare.
  */
 export const COARSE_SHARE = 0.45;
 

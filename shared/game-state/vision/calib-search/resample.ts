@@ -13,8 +13,8 @@ export interface Resampled {
 }
 
 /**
- * Returns the picture in another size. It becomes smaller if `sx` and `sy` are above 1. Returns null if no pixel would
- * be left.
+ * Returns the picture in another size, which is smaller if `sx` and `sy` are above 1. Returns null if that isn't
+ * possible.
  */
 export function resampleNearest(img: unknown, sx: unknown, sy: unknown): Resampled | null {
   const picture = readPicture(img);
@@ -29,7 +29,7 @@ export function resampledSize({ w, h }: Pick<Template, 'w' | 'h'>, scaleX: numbe
   return { w: Math.floor(w / scaleX), h: Math.floor(h / scaleY) };
 }
 
-/** Returns a part of `picture` in another size. */
+/** Returns a part of `picture` in another size. `piece` is the place of this part in the resized picture. */
 export function resamplePiece(picture: Template, scaleX: number, scaleY: number, piece: PixelRect): Resampled {
   const { w, h } = piece;
   const columns = nearest(piece.x, w, scaleX, picture.w);

@@ -32,11 +32,11 @@ export interface WideScanOptions {
 }
 
 export interface WideScanResult {
-  /** Whether the banner was found in the game's picture. */
+  /** Whether any place in the picture resembles the banner at all. `r` tells how well the best place matches. */
   readonly ok: boolean;
   readonly scaleX: number;
   readonly scaleY: number;
-  /** How far from the left edge of the game's picture the banner was found, in pixels. */
+  /** The distance from the left edge of the searched picture to the best place, in pixels. */
   readonly dx: number;
   readonly dy: number;
   readonly r: number;
@@ -49,10 +49,7 @@ export interface WideScanResult {
   readonly budget: number;
   readonly budgetExhausted: boolean;
   readonly decimate: number;
-  /**
-   * The distance between two positions that the first, rough pass of the search tries, in pixels. It is above 1 if the
-   * game's picture is too large to try every position.
-   */
+  /** The first, rough pass of the search tries only every `stride`th position of the reduced picture. */
   readonly stride: number;
   readonly placements: number;
 }

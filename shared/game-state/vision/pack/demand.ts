@@ -1,7 +1,4 @@
-/**
- * Helps to check the service's description of a game's screen. Each check that fails leaves an error message, which
- * quotes the wrong value.
- */
+/** Helps to check the service's description of a game's screen. Each check that fails leaves an error message. */
 
 /**
  * Returns `isMet`, the result of a check. If the check has failed, adds the message from `text` to the list of errors.
