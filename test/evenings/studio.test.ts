@@ -5,7 +5,7 @@ import { playOtherSizeEvening } from './other-size-evening.ts';
 import { type OtherWay, playOtherWayEvening } from './other-way-evening.ts';
 import { playMany, playOne } from './play-many.ts';
 import { playStudioEvening } from './studio-evening.ts';
-import { playTakenBackEvening } from './taken-back-evening.ts';
+import { type PhoneGoLive, playTakenBackEvening } from './taken-back-evening.ts';
 
 test(
   'viewers see the hidden OBS when the streamer has gone live, and only then',
@@ -39,12 +39,13 @@ test.each([
   playOne(playOtherSizeEvening(evening)),
 );
 
-test.each([
-  ['while the studio starts', false],
-  ['while it waits for the end of another launch', true],
-])('no broadcast or recording stays when the phone takes back a Go Live %s', (_when, isInLine) =>
-  playOne(playTakenBackEvening({ isInLine })),
-);
+test.each<[string, PhoneGoLive]>([
+  ['stands if it comes while the studio starts', { isInLine: false }],
+  ['stands if it has to wait for the end of another launch', { isInLine: true }],
+  ['ends if the phone takes it back while the studio starts', { isInLine: false, takenBackAfterMs: 5000 }],
+  ['ends if the phone takes it back before anything is on air', { isInLine: false, takenBackAfterMs: 10_000 }],
+  ['ends if the phone takes it back while another launch ends', { isInLine: true, takenBackAfterMs: 5000 }],
+])('a Go Live on the phone, with its recording, %s', (_when, goLive) => playOne(playTakenBackEvening(goLive)));
 
 test('viewers see the picture after a Go Live even if the media process crashes soon after the PC has woken up', () =>
   playOne(playMorningEvening));

@@ -1,6 +1,6 @@
 /**
- * Simulates a streamer who turns the hidden OBS on with the phone, which counts as a Go Live, and off again before
- * anything is on air.
+ * Simulates a streamer who turns the hidden OBS on with the phone, which counts as a Go Live, and perhaps off again
+ * before anything is on air.
  */
 import { sleep } from '#platform/os/sleep.ts';
 import { startApp } from './app.ts';
@@ -10,31 +10,43 @@ import { PaperStudio } from './paper-studio.ts';
 import { createStage } from './stage.ts';
 
 /**
- * Simulates a Go Live that the phone takes back. With `isInLine`, the app is still busy with an earlier start of OBS,
- * so the Go Live has to wait.
+ * How long the test waits before the Go Live, in ms. The app ignores a Go Live on the phone that comes just after the
+ * app's start or after a Stop.
  */
+const CALM_MS = 15_000;
+/** How long after the phone's Go Live the test looks at the app, in ms. */
+const SETTLED_MS = 25_000;
+
+export interface PhoneGoLive {
+  /** Whether the app is still busy with an earlier start of OBS, so that the Go Live has to wait. */
+  readonly isInLine: boolean;
+  /** How long after the Go Live the phone turns the hidden OBS off again, in ms. Undefined if it stays on. */
+  readonly takenBackAfterMs?: number;
+}
+
 export const playTakenBackEvening =
-  ({ isInLine }: { readonly isInLine: boolean }): Evening =>
+  ({ isInLine, takenBackAfterMs }: PhoneGoLive): Evening =>
   async (random, clock) => {
     const { pc, service, studio: picture } = createStage(random);
     const turnStudio = (studioDesired: boolean) =>
       (service.state.relayStatus = { enabled: false, shared: { studioDesired, width: 1280, height: 720 } });
     const request: PaperService['request'] = async (url, sent) => {
-      if (isInLine && url.endsWith('/api/streaming/settings')) await sleep(15_000);
+      // The app starts OBS only when it has read these settings.
+      if (url.endsWith('/api/streaming/settings')) await sleep(isInLine ? 28_000 : 18_000);
       return service.request(url, sent);
     };
     turnStudio(false);
     const studio = new PaperStudio(picture);
     const app = startApp(pc, { request }, studio);
     await clock.advance(2000);
-    if (isInLine) {
-      app.ask('studio.stop', undefined);
-      await clock.advance(4000);
-    }
+    if (isInLine) app.ask('studio.stop', undefined);
+    await clock.advance(CALM_MS);
     turnStudio(true);
-    await clock.advance(5000);
-    turnStudio(false);
-    await clock.advance(40_000);
-    if (app.streaming.shadow.isGoLiveOrdered) throw new Error('the Go Live still stands');
-    if (studio.isRecording) throw new Error('the studio records without a broadcast');
+    if (takenBackAfterMs !== undefined) setTimeout(() => turnStudio(false), takenBackAfterMs);
+    await clock.advance(SETTLED_MS);
+    const isWanted = takenBackAfterMs === undefined;
+    if (app.streaming.shadow.isGoLiveOrdered !== isWanted)
+      throw new Error(isWanted ? 'the Go Live is lost' : 'the Go Live still stands');
+    if (studio.isRecording !== isWanted)
+      throw new Error(isWanted ? 'the studio records nothing' : 'the studio records without a broadcast');
   };
