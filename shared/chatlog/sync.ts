@@ -28,7 +28,7 @@ export interface SyncWorld {
   readonly log?: (line: string) => void;
 }
 
-/** The result of fetching a channel's chat. `written` is the number of messages that were new. */
+/** The result of fetching a channel's chat. `written` is the number of messages that were stored. */
 export type ChannelSync =
   | { readonly ok: true; readonly written: number; readonly pages: number }
   | { readonly ok: false; readonly written: number; readonly error: string; readonly accessEnded?: true };

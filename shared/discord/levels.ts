@@ -96,8 +96,8 @@ export function qualifies(message?: { readonly text?: unknown; readonly prefix?:
 }
 
 /**
- * Rounds a level down to a whole number, and limits it to the range from 0 to `MAX_LEVEL`. Returns 0 if the value isn't
- * a number.
+ * Rounds a level down to a whole number, and limits it to the range from 0 to `MAX_LEVEL`. Returns 0 if the value can't
+ * be read as a number.
  */
 function levelNumber(value: unknown): number {
   const level = Math.floor(decimalNumber(value));

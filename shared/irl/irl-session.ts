@@ -233,8 +233,8 @@ export class IrlSession {
   }
 
   /**
-   * Shows the Connection Lost card at once. Called when all sources are known to be gone; otherwise the card appears
-   * some seconds later.
+   * Changes the program to the Connection Lost card at once. Called when all sources are known to be gone; otherwise
+   * the card appears some seconds later.
    */
   forceFallback(): void {
     if (this.switcher.active === FALLBACK) return;

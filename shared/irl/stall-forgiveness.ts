@@ -14,8 +14,8 @@ export function stallLength(stallMs: unknown): number {
 export const laterBy = (stall: number, ts: number, now: number): number => Math.max(ts, Math.min(ts + stall, now));
 
 /**
- * The app stood still for `stallMs` milliseconds, so this function moves the time `ts` forward by `stallMs`. If `ts` is
- * 0 or undefined, it means "never" and stays as it is.
+ * The app stood still for `stallMs` milliseconds, so this function moves the time `ts` forward by `stallMs`, but not
+ * beyond `now`. If `ts` is 0 or undefined, it means "never" and stays as it is.
  */
 export function forgiveTimestamp<T extends number | undefined>(ts: T, stallMs: unknown, now = Infinity): T | number {
   return ts ? laterBy(stallLength(stallMs), ts, now) : ts;

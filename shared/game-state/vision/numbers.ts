@@ -23,14 +23,14 @@ export function readFinite(value: unknown): number {
 
 /**
  * Cuts off a number's decimals, and limits the number to the range from `least` to `most`. Returns `least` if the value
- * isn't a number.
+ * can't be read as a number.
  */
 export function readWhole(value: unknown, least: number, most: number): number {
   const whole = Math.trunc(readNumber(value));
   return Number.isNaN(whole) ? least : Math.min(Math.max(whole, least), most);
 }
 
-/** Limits a number to the range from 0 to 1. Returns 0 if the value is infinite or isn't a number. */
+/** Limits a number to the range from 0 to 1. Returns 0 if the value is infinite or can't be read as a number. */
 export function clamp01(value: unknown): number {
   const number = readFinite(value);
   return Number.isNaN(number) ? 0 : Math.min(Math.max(number, 0), 1);

@@ -32,8 +32,8 @@ export function calibrated(r: unknown, bounds: unknown): number {
 }
 
 /**
- * Multiplies a confidence by factors between 0 and 1, which can only make it smaller. A factor that isn't a number
- * counts as 0.
+ * Multiplies a confidence by factors between 0 and 1, which can only make it smaller. A factor that can't be read as a
+ * number counts as 0.
  */
 export function combine(base: unknown, factors: unknown): number {
   const list: readonly unknown[] = Array.isArray(factors) ? factors : [];

@@ -51,7 +51,7 @@ export interface DelayState {
   /** How many seconds are missing from the delay, for example because a source was gone for a while. */
   readonly absorbedSec: number;
   readonly countdownOnAir: boolean;
-  /** The reason why the program can't be delayed, or why the last delay has failed. Otherwise empty. */
+  /** The reason why the program can't be delayed, or why a delay has failed. Otherwise empty. */
   readonly unavailableReason: string;
 }
 
