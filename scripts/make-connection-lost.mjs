@@ -1,6 +1,7 @@
 /**
  * Draws the picture "The stream will be right back" that viewers see when the connection is lost or while a stream
- * delay fills up. Run this script after you have changed it. It needs ffmpeg, fontconfig and the Liberation fonts.
+ * delay fills up. Run this script after each change to the drawing. It needs ffmpeg, fontconfig and the Liberation
+ * fonts.
  */
 import { spawnSync } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';

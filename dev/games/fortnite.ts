@@ -1,6 +1,6 @@
 /**
- * Stands in for Fortnite in tests. The app learns about a match only from Fortnite's log file, which this file writes.
- * Each start of the game renames the old log file.
+ * Stands in for Fortnite in tests. Writes the game's log file, from which the app learns about matches. Each start of
+ * the game renames the old log file.
  */
 import { appendFileSync, existsSync, mkdirSync, renameSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';

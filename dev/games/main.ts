@@ -6,7 +6,7 @@ import { startFortnite } from './fortnite.ts';
 import { startLeagueClient } from './league-client.ts';
 import { startSteamGame, type GameBlocks } from './steam-game.ts';
 
-/** How many times faster than in reality the time passes for CS2 and Dota 2. */
+/** How many times faster than in reality CS2 and Dota 2 send their reports to the app. */
 const SPEED = Number(process.env.VESK_GAME_SPEED) || 1;
 
 const [name = '', place = ''] = process.argv.slice(2);

@@ -20,7 +20,7 @@ export type SteamGameTitle = keyof typeof TITLES;
 export type GameBlocks = Readonly<Record<string, unknown>>;
 
 export interface SteamGame {
-  /** Changes the state of the match. The simulated game then reports the new state to the app. */
+  /** Sets the state of the match. The simulated game then reports the new state to the app. */
   readonly play: (blocks: GameBlocks) => void;
   /** The HTTP status with which the app answered each post (0 if it didn't answer), and how long the answer took. */
   readonly answers: readonly { readonly status: number; readonly ms: number }[];
@@ -54,8 +54,8 @@ export function startSteamGame(title: SteamGameTitle, installFolder: string, spe
 }
 
 /**
- * Posts each new state of the match to one address, and waits for the answer before the next post. If nothing changes,
- * it repeats the last state after a while.
+ * Posts the latest state of the match to one address: soon after a change, otherwise from time to time. Waits for each
+ * answer before the next post.
  */
 function createPoster(config: KeyValues, speed: number) {
   const uri = new URL(asText(config.uri));

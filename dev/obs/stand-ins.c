@@ -1,6 +1,6 @@
 /*
- * An OBS plugin for tests. It adds the inputs that only OBS on Windows has, which show a plain colour here. It also
- * adds a virtual camera that starts, and makes SIGINT end OBS without a crash.
+ * An OBS plugin for tests and `npm start`. It adds inputs that OBS has on Windows, but not on Debian. It also adds a
+ * virtual camera that starts, and makes SIGINT end OBS without a crash.
  */
 #include <fcntl.h>
 #include <math.h>
@@ -20,7 +20,7 @@ OBS_DECLARE_MODULE()
 #define VIDEO (OBS_SOURCE_VIDEO | OBS_SOURCE_CUSTOM_DRAW)
 #define AUDIO OBS_SOURCE_AUDIO
 
-/* ---- The signal SIGUSR1 makes OBS crash as on Windows: it writes a report, stops drawing, and shows a message ---- */
+/* ---- The signal SIGUSR1 simulates a crash of OBS on Windows: OBS writes a report and hangs, but doesn't end ---- */
 
 static char crash_report[4096];
 
@@ -39,7 +39,7 @@ static void crash_when_told(void)
   signal(SIGUSR1, crash);
 }
 
-/* ---- These functions simulate the inputs that OBS has only on Windows ---- */
+/* ---- These functions simulate the inputs that OBS has on Windows ---- */
 
 struct choice {
   const char *label, *value;
@@ -418,7 +418,7 @@ static void start_badly_if_told(void)
     signal_handler_connect(obs_get_signal_handler(), "source_create", hang_on_scene, NULL);
 }
 
-/* ---- OBS calls these functions when it loads the plugin ---- */
+/* ---- OBS calls these functions when it loads and unloads the plugin ---- */
 
 bool obs_module_load(void)
 {

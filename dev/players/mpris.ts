@@ -51,7 +51,7 @@ export function listPlayers(): Player[] {
         const properties = recordOf(call(busName, OBJECT, 'org.freedesktop.DBus.Properties.GetAll', 's', PLAYER));
         return [{ id: appId(busName), busName, properties, toldAt: Date.now() }];
       } catch {
-        return []; // Skips a player that has ended since D-Bus listed it.
+        return []; // Skips a player that doesn't answer. It may have ended since D-Bus listed it.
       }
     });
 }

@@ -1,6 +1,7 @@
 /**
  * Measures how fast the app searches an archive of a million chat messages, compared with ripgrep. Also measures how
- * long the archive needs to add the first messages, and how long the app's pages wait while it is busy.
+ * long a new process needs to add its first messages to the archive, and how long the app's pages wait while the
+ * archive is busy.
  */
 import { spawnSync } from 'node:child_process';
 import { once } from 'node:events';

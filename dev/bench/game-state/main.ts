@@ -1,6 +1,6 @@
 /**
- * Measures how much processor time the app needs to watch for games: without a game, and while CS2, Fortnite or Apex
- * runs.
+ * Measures how much processor time the app needs to watch for games: without a game, and while CS2 or Fortnite runs.
+ * Also counts the app's questions to PowerShell while Apex runs.
  */
 import type { ChildProcess } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
@@ -25,7 +25,7 @@ const LOG_BYTES_PER_SECOND = 60_000;
 
 await playRole({ idle, watch }, measure);
 
-/** Watches for games in a process of its own, as the app does. Answers each message with what it has found. */
+/** Watches for games with the app's code. Answers each message from the benchmark with the current status. */
 async function watch(folder: string, port: string): Promise<void> {
   console.log = () => undefined;
   const env = { ...layWindows(folder).env, ProgramFiles: folder };

@@ -1,6 +1,6 @@
 /**
- * Measures the processor time and memory for sending a video to six platforms in three sizes. Compares one encoder for
- * each size, as in the app, with one encoder for each platform.
+ * Measures the processor time and memory for sending a video to six platforms in three sizes. Compares the app, which
+ * encodes each smaller size once, with one encoder for each platform.
  */
 import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
@@ -72,7 +72,7 @@ async function publishProgram(): Promise<void> {
 const onExit = () => {};
 const endAll = (ffmpegs: readonly Ffmpeg[]) => ffmpegs.forEach((ffmpeg) => ffmpeg.quit({ killAfterMs: 800 }));
 
-/** Encodes the video once for each size, and sends each copy to all platforms that want this size, as the app does. */
+/** Sends the video as the app does: each smaller size is encoded once, for all platforms that want this size. */
 function shareCopies(): () => void {
   const renditions = createRenditions({ setLastError: () => {}, emitStatus: () => {}, startFfmpeg: start });
   const resolvedKey = { serverUrl: '', streamKey: '' };

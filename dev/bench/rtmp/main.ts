@@ -8,6 +8,6 @@ import { compare } from './compare.ts';
 import { runServer } from './servers.ts';
 import { runFrozenReader, soak } from './soak.ts';
 
-// The server, the publisher and the readers each run in a process of their own. Each process runs this file and gets
-// its role as an argument.
+// The benchmark also starts this file as the app's RTMP server, as the publisher and as the readers. The first argument
+// names the role.
 await playRole({ ...LOAD_ROLES, server: runServer, 'frozen-reader': runFrozenReader, '--soak': soak }, compare);

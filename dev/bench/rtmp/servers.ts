@@ -35,7 +35,7 @@ export async function startOurs(): Promise<MeasuredServer> {
   return { port: report, process: child };
 }
 
-/** Starts nginx with its default settings. Resolves with undefined if nginx isn't installed. */
+/** Starts nginx as an RTMP server. Resolves with undefined if nginx or its RTMP module isn't installed. */
 export async function startNginx(): Promise<MeasuredServer | undefined> {
   if (!existsSync(NGINX) || !existsSync(NGINX_MODULE)) return undefined;
   const folder = mkdtempSync(join(tmpdir(), 'rtmp-bench-'));

@@ -76,7 +76,7 @@ export const FIGURE_TITLES = cells(
   'messages lost',
 );
 
-/** Returns a row of the results table. If `other` is given, each cell shows both values and their ratio. */
+/** Returns a row of the results table. If `other` is given, each cell shows the values of both. */
 export function figureCells(figures: Figures, other: Figures | undefined): string {
   const compared = (['cpuPercent', 'memoryMb', 'medianMs', 'p99Ms'] as const).map((name) => {
     const value = figures[name].toFixed(1);

@@ -48,7 +48,7 @@ interface Played {
    * the word. The list has one number for each time that the app recognised it.
    */
   readonly delays: readonly number[];
-  /** When the app reported a banner that wasn't in the picture, in seconds from the start of the video. */
+  /** When the app reported the banner at a wrong time, in seconds from the start of the video. */
   readonly wrong: readonly number[];
   readonly msPerFrame: number;
 }

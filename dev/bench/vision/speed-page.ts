@@ -28,7 +28,9 @@ export interface Compared {
 }
 
 const BLOCK = 5;
-/** How often each search runs before the measurement, so that the browser has optimised the code by then. */
+/**
+ * How often the app's code and OpenCV search before the measurement, so that the browser has optimised both by then.
+ */
 const WARM_UP_ROUNDS = 30;
 
 let state = 1;

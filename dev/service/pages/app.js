@@ -94,7 +94,7 @@ function showDestinations({ destinations, skippedDestinations }) {
 /** @param {Snapshot} snapshot */
 function show(snapshot) {
   const { lastError, listenAddress, streamKey } = snapshot;
-  // Shows "Waiting to go live" if the broadcast has ended without a Stop: the next picture goes on air by itself.
+  // Shows "Waiting to go live" if the next picture goes on air by itself, because the streamer hasn't pressed Stop.
   const state = snapshot.state === 'listening' && snapshot._shadow.isGoLiveOrdered ? 'waiting' : snapshot.state;
   isPublishing = snapshot._shadow.activeStreamPath !== null;
   const canStop = state === 'live' || state === 'waiting';

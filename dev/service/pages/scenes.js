@@ -1,6 +1,6 @@
 /**
- * Lists the streamer's scenes. A click on a scene puts it on air, and its checkboxes show or hide its overlays.
- * A button adds alerts to the scene on air.
+ * Lists the streamer's scenes. A click on a scene makes the studio show it, and its checkboxes show or hide its
+ * overlays. A button adds alerts to the scene that the studio shows.
  *
  * @typedef {import('#protocol/bridge.ts').Zorv} Zorv
  * @typedef {{ id: string, type: string, visible: boolean }} Source
