@@ -18,8 +18,7 @@ test('the streamer can watch, stop and restart the broadcast on the page', async
   const pressButton = () => app.ask('broadcast.click()');
 
   await eventually(async () => expect(await app.ask('document.body.innerText')).toMatch(/Ready\s+Go Live/), START);
-  // Presses Go Live while no source sends a picture. A source that connects later must not go on air because of this
-  // press.
+  // Presses Go Live while no source sends a picture. The app must refuse, and the page must show the reason.
   await pressButton();
   await pageSays(/Ready\s+Go Live\s+(no scenes|the studio is not installed)/);
   const picture = publishTestPicture(app.ingestUrl, { size: '640x360' });

@@ -101,7 +101,7 @@ test(
       });
       expect(errorsSec.length).toBeGreaterThan(12);
       // Allows an error of 1.5 s: the delay may differ by the time between two key frames, and the app rounds it to
-      // half a second.
+      // whole seconds.
       expect(Math.max(...errorsSec)).toBeLessThan(1.5);
     };
     await Promise.all([changeDelay('platforms'), changeDelay('relay')]);

@@ -1,7 +1,4 @@
-/**
- * Starts the app's media process for tests of the stream delay. The broadcast can go to a platform, to the cloud relay
- * or to a cloud studio.
- */
+/** Starts the app's media process for tests of the stream delay. */
 import { onTestFinished } from 'vitest';
 import { forOwnPublisher } from '../../desktop/platform/rtmp/index.ts';
 import type { ReceivedStream } from '../../dev/sinks/received-stream.ts';
@@ -10,6 +7,10 @@ import { eventually } from '../support/eventually.ts';
 import { startMediaPlane, type MediaPlane } from '../support/media-plane.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
 
+/**
+ * Where the picture of the streamer's OBS goes. With `studio`, the picture comes from the hidden OBS and goes to the
+ * platforms.
+ */
 export type Way = 'platforms' | 'relay' | 'studio';
 
 export interface DelayedPlane extends MediaPlane {

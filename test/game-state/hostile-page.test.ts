@@ -15,8 +15,8 @@ import { eventually } from '../support/eventually.ts';
 import { layGamingPc, startWatching } from './start-app.ts';
 
 /**
- * How long the hostile page sends requests, in ms. The variable FLOOD_MS sets a longer time, which measures more
- * reliably.
+ * How long the test measures the app's answers while the hostile page sends requests, in ms. The variable FLOOD_MS sets
+ * a longer time, which is more reliable.
  */
 const FLOOD_MS = Number(process.env.FLOOD_MS) || 3000;
 const timeout = FLOOD_MS + 60_000;

@@ -1,4 +1,4 @@
-/* Simulates a disk that doesn't answer: every question of Node about the folder SILENT_DISK hangs forever. */
+/* Simulates a disk that doesn't answer: when Node looks for a file in the folder SILENT_DISK, it waits forever. */
 #define _GNU_SOURCE
 #include <dlfcn.h>
 #include <stdarg.h>

@@ -1,7 +1,4 @@
-/**
- * Tests that the app doesn't wait for a hanging disk or for Windows' registry when it installs its config file for a
- * game.
- */
+/** Tests that the app installs its config file for a game even if a disk hangs and Windows' registry doesn't answer. */
 import { execFileSync } from 'node:child_process';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';

@@ -24,7 +24,7 @@ test('after 30 s without a network the platforms get the broadcast again without
   plane.service.troubles.clear();
   await Promise.all(plane.sinks.map((sink) => sink.restart()));
 
-  // ffmpeg connects again 24 s after its third failure, and on a busy machine each failure takes some seconds.
+  // The app waits up to 24 s between two attempts, and on a busy machine each attempt takes some seconds.
   await eventually(() => plane.sinks.every((sink) => sink.isReceiving), { timeoutMs: 40_000 });
   await picture.stop();
   await eventually(() => plane.sinks.every((sink) => sink.latest?.end?.how === 'unpublished'));

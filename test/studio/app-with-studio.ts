@@ -31,7 +31,7 @@ export async function startWithStudio(
 ) {
   const service = await startService();
   const sinks = [await startSink(), await startSink()];
-  // Starts a server for the phone's picture, because the app expects to find one. No phone sends its picture there.
+  // Starts a server for the phone's picture, because the app expects to find one.
   const phoneServer = await startSink();
   onTestFinished(async () => {
     await Promise.all([service.close(), ...[...sinks, phoneServer].map((sink) => sink.kill())]);

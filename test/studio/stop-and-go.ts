@@ -81,7 +81,7 @@ export async function stopAndGo({ isAtOnce, delaySec }: StopAndGo, colour?: stri
     const colours = (await Promise.all(platforms.map(frameAt))).map((frame) => frame?.at(0.5, 0.5));
     // Without `colour`, viewers see the picture of the hidden OBS, which is blue in this test.
     expect([where, colours]).toEqual([where, platforms.map(() => colour ?? 'blue')]);
-    // Checks that the app hasn't started another OBS, which would soon take the place of the first.
+    // Checks that the app hasn't started another hidden OBS.
     expect(obs()).toEqual(studios);
   }
 }

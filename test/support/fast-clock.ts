@@ -5,8 +5,8 @@
 import { onTestFinished, vi } from 'vitest';
 
 /**
- * Makes the clock run faster by the factor `times`. Returns a function that turns the clock back by the given number of
- * milliseconds, as if the streamer had changed the PC's time.
+ * Makes the clock and `setInterval` run faster by the factor `times`, but not `setTimeout`. Returns a function that
+ * turns the clock back by the given number of milliseconds, as if the streamer had changed the PC's time.
  */
 export function speedUpClock(times: number): (ms: number) => void {
   const { setInterval } = globalThis;

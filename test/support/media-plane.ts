@@ -31,7 +31,7 @@ export interface MediaPlane {
   readonly temporaryDir: string;
   /** Returns the media process that is running now. After a crash, it is another process than before. */
   readonly child: () => UtilityProcess;
-  /** Returns one text with all log lines and all messages that the app's windows have received. */
+  /** Returns one text with all log lines and status messages of the media process. */
   readonly said: () => string;
 }
 

@@ -1,4 +1,4 @@
-/** Creates folders and files that are deleted when the test file has ended. */
+/** Creates folders that are deleted when the test file has ended. */
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';

@@ -1,6 +1,6 @@
 /**
  * Tests a broadcast with the Windows versions of Node.js and ffmpeg, which run under Wine. The broadcast must continue
- * after the app's media process has crashed, and no process may be left at the end.
+ * after the app's media process has crashed, and no ffmpeg may be left at the end.
  */
 import { readdirSync, readFileSync } from 'node:fs';
 import { expect, onTestFinished, test } from 'vitest';

@@ -9,7 +9,7 @@ import { startTests, type File, type VitestRunner } from '@vitest/runner';
 import { getFullName, getTests } from '@vitest/runner/utils';
 import { vi } from 'vitest';
 
-/** The test files of all features that work with files, paths or processes. */
+/** The test files of features that work with files, paths or processes. */
 const tests: Readonly<Record<string, () => Promise<unknown>>> = {
   broadcast: () => import('./broadcast.ts'),
   'busy files': () => import('./busy-files.ts'),

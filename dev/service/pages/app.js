@@ -94,7 +94,7 @@ function showDestinations({ destinations, skippedDestinations }) {
 /** @param {Snapshot} snapshot */
 function show(snapshot) {
   const { lastError, listenAddress, streamKey } = snapshot;
-  // Shows "Waiting to go live" if the next picture goes on air by itself, because the streamer hasn't pressed Stop.
+  // Shows "Waiting to go live" after a press of Go Live until a picture arrives, which then goes on air by itself.
   const state = snapshot.state === 'listening' && snapshot._shadow.isGoLiveOrdered ? 'waiting' : snapshot.state;
   isPublishing = snapshot._shadow.activeStreamPath !== null;
   const canStop = state === 'live' || state === 'waiting';

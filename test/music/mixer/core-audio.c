@@ -1,6 +1,6 @@
 /*
- * Simulates Windows' Core Audio with three programs that play sound. The lists of its methods come from the headers of
- * Windows: if the app's script expects a method in the wrong place, the test's program crashes.
+ * Simulates Windows' Core Audio with three sounds, two of which belong to the same program. The lists of its methods
+ * come from the headers of Windows: if the app's script expects a method in the wrong place, the test fails.
  */
 #define COBJMACROS
 #define CINTERFACE
@@ -42,14 +42,14 @@ static HRESULT WINAPI wrong_method(void *self) {
 static ULONG WINAPI counted(void *self) { return 1; }
 #define COUNTED .AddRef = (void *)counted, .Release = (void *)counted
 
-/* Defines the lookup of interfaces for objects that have only one. */
+/* Defines the lookup of interfaces for objects that have only one interface. */
 #define QUERY(name)                                                       \
   static HRESULT WINAPI query_##name(name *self, REFIID id, void **out) { \
     *out = IS(id, IUnknown) || IS(id, name) ? self : NULL;                \
     return *out ? S_OK : E_NOINTERFACE;                                   \
   }
 
-/* These functions simulate the sound of a program. */
+/* These functions simulate one of the sounds. */
 
 static HRESULT WINAPI query_session(Session *self, REFIID id, void **out) {
   int is_control = IS(id, IUnknown) || IS(id, IAudioSessionControl) || IS(id, IAudioSessionControl2);
@@ -85,7 +85,7 @@ static IAudioSessionControl2Vtbl control_methods = {
 };
 static ISimpleAudioVolumeVtbl volume_methods = { query_volume, COUNTED, set_level, get_level, WRONG, WRONG };
 
-/* These functions list the programs that play sound. */
+/* These functions list the sounds. */
 
 QUERY(IAudioSessionEnumerator)
 static HRESULT WINAPI get_count(IAudioSessionEnumerator *self, int *count) {
