@@ -14,23 +14,20 @@ const GROUP_MS = 4000;
 /** How much shorter the stream delay can get when the app switches from one source to another, in ms. */
 const SWITCHING_MS = 10_000;
 /**
- * The shortest delay that the test accepts after a source has failed, in ms. The app fills the gap with the delayed
- * part of the program, so almost no delay is left.
+ * The shortest delay that the test accepts after a source has come or gone, in ms. The app can fill a gap with delayed
+ * pictures, so that almost no delay is left.
  */
 const LIVE_MS = 10;
 
 export class Delay {
   /** Whether viewers still get the delayed part of the broadcast after a Stop. Otherwise the app cuts that part off. */
   playsOut = true;
-  /** The stream delay with which viewers get the program now, in ms. Undefined while the delay is changing. */
+  /** The stream delay that is set, in ms. Undefined while the delay is changing. */
   #ms: number | undefined = 0;
   #changedAt = 0;
   /** Pictures that were recorded before this time may reach viewers without a delay. */
   #since = 0;
-  /**
-   * If a source has failed after this time, the stream delay may be almost zero, because the app has filled the gap
-   * with delayed pictures.
-   */
+  /** If a source has come or gone after this time, the stream delay may be almost zero. */
   #steadyFrom = 0;
   /** The stream delay that the app last reported, in seconds. */
   #targetSec = 0;
@@ -47,7 +44,7 @@ export class Delay {
   #isUsed = false;
   /**
    * The stream delay that the streamer wants, in seconds. Undefined if nobody can tell, for example after two changes
-   * at the same moment.
+   * within seconds.
    */
   #wantedSec: number | undefined;
 
@@ -64,10 +61,7 @@ export class Delay {
     return this.#ms === sec * 1000;
   }
 
-  /**
-   * Gives the app more time to change the stream delay. The app can't change the delay while the PC sleeps or no source
-   * sends a picture.
-   */
+  /** Gives the app more time to change the stream delay, for example after the PC has slept. */
   wait(): void {
     if (this.#ms === undefined) this.#changedAt = steadyNow();
   }

@@ -78,7 +78,7 @@ export const playEditsEvening: Evening = async (random, clock, tell) => {
   happens('the service answers');
   for (; stage.obs()?.collection !== HOME; await pass(1000)) happens(GO_HOME);
   if (trouble.hasRefused) {
-    // The app sends a refused change again only after the next start of OBS.
+    // Without a new edit, the app sends a refused change again only when OBS ends.
     await pass(QUIET_MS);
     happens('OBS starts again');
     trouble.hasRefused = false;

@@ -1,6 +1,6 @@
 /**
- * Lists everything that can happen on a simulated evening, and how often. An event returns false if it is impossible at
- * the moment.
+ * Lists events that can happen on a simulated evening, and how often. An event returns false if it is impossible at the
+ * moment.
  */
 import { recordOf } from '#shared/outside-data.ts';
 import type { Random } from '#shared/testing/random.ts';

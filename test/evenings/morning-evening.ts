@@ -1,6 +1,6 @@
 /**
- * Simulates a morning on which the media process crashes soon after the PC has woken up. A broadcast that the streamer
- * begins after that must continue.
+ * Simulates a morning on which the media process crashes soon after the PC has woken up. Viewers must see the picture
+ * after the next Go Live.
  */
 import { startApp } from './app.ts';
 import type { Evening } from './evening.ts';

@@ -10,8 +10,8 @@ import { createStage, PLATFORMS } from './stage.ts';
 import { Viewers } from './viewers.ts';
 
 /**
- * Simulates a broadcast of the streamer's OBS, followed by a Go Live. `pauseMs` is the time between the end of the
- * broadcast and the Go Live.
+ * Simulates a broadcast of the streamer's OBS, followed by a Go Live. `pauseMs` is the time from the moment at which
+ * the streamer's OBS stops sending to the Go Live.
  */
 export const playOtherSizeEvening =
   ({ isStudioWarm, pauseMs }: { readonly isStudioWarm: boolean; readonly pauseMs: number }): Evening =>

@@ -1,6 +1,6 @@
 /**
- * Simulates a broadcast over the relay and then another Go Live, on this PC or on the phone. Whatever ended the first
- * broadcast must not end the second.
+ * Simulates a Go Live at a difficult moment, for example just after the relay was turned off. Viewers must see the
+ * picture.
  */
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import { startApp } from './app.ts';
@@ -15,19 +15,18 @@ const DARK_MS = 3000;
 
 export interface OtherWay {
   readonly goLiveOn: 'the page' | 'the studio pane' | 'the phone';
-  /** Whether the first broadcast is still on air when the streamer goes live again. */
+  /** Whether a broadcast over the relay is already on air when the streamer presses Go Live. */
   readonly isLive?: boolean;
   readonly isRelayOff?: boolean;
-  /** Whether the streamer's settings at the service say that the relay is off, although a Go Live has turned it on. */
+  /** Whether the streamer's settings at the service say that the relay is off, although the relay is on. */
   readonly isRelayUntold?: boolean;
   /** Whether the service answers so slowly that a Go Live doesn't wait for the answer. */
   readonly isServiceSlow?: boolean;
   /**
-   * Whether the first broadcast was ended on another device with "End for everyone". The second broadcast then goes to
-   * the cloud studio.
+   * Whether the streamer has just pressed "End for everyone" on another device. The Go Live then uses the cloud studio.
    */
   readonly isEnded?: boolean;
-  /** How the service behaves from the app's first change of a setting until some time after the second Go Live. */
+  /** How the service behaves from the app's first change of a setting until some time after the Go Live. */
   readonly moodAfterwards?: ServiceMood;
 }
 
@@ -68,8 +67,8 @@ export const playOtherWayEvening =
     phone.goLive();
     await pass(30_000);
     if (isLive) app.ask('golive.start', {});
-    // Turns the hidden OBS off. The app has to start it again for the next Go Live, and reads the service's status in
-    // the meantime.
+    // Turns the hidden OBS off. The app has to start it again for the Go Live, and reads the service's status in the
+    // meantime.
     if (goLiveOn === 'the studio pane') app.ask('studio.stop', undefined);
     await pass(10_000);
     if (isServiceSlow) service.mood = 'slow';

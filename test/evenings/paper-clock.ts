@@ -111,7 +111,8 @@ export class PaperClock {
       vi.advanceTimersByTime(Math.max(0, next.at - steadyNow()));
       this.#remove(next);
       next.run();
-      // Waits until all promises have settled. `nextTick` does that much faster than a full turn of Node's event loop.
+      // Lets the callbacks of settled promises run. `nextTick` does that much faster than a full turn of Node's event
+      // loop.
       await new Promise<void>((resolve) => process.nextTick(resolve));
     }
     vi.advanceTimersByTime(until - steadyNow());

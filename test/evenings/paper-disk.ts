@@ -1,13 +1,13 @@
 /**
- * Keeps the files of the simulated OBS in memory, with the simulated time as their date. All other files are read from
- * the real disk.
+ * Keeps the files of the simulated OBS in memory, with the simulated time as their date. All other files are on the
+ * real disk.
  */
 import type fs from 'node:fs';
 import type promises from 'node:fs/promises';
 import { join } from 'node:path';
 
 export const OBS_FOLDER = '/paper/obs';
-/** The folder in which an OBS that the streamer has installed stores its scenes. */
+/** Stands in for Windows' folder `%APPDATA%`, below which the streamer's own OBS stores its scenes. */
 export const ROAMING_FOLDER = `${OBS_FOLDER}/roaming`;
 
 interface File {

@@ -34,7 +34,7 @@ export class PaperFfmpeg implements Ffmpeg {
   #silence: NodeJS.Timeout | undefined;
   #backlog: MediaMessage[] = [];
   #bytes = 0;
-  /** The timestamp of the first message that this ffmpeg has read, in ms since the start of the stream. */
+  /** The timestamp of the first picture or sound that this ffmpeg has read, in ms since the start of the stream. */
   #joinedMs: number | undefined;
   /** The timestamp of the newest picture that this ffmpeg has received, in ms since the start of the stream. */
   #newestMs = 0;
@@ -102,7 +102,8 @@ export class PaperFfmpeg implements Ffmpeg {
 
   #read(): void {
     if (this.#hasEnded) return;
-    // If the process that started this ffmpeg has ended, the server from which this ffmpeg reads has ended, too.
+    // This ffmpeg reads from the server of the process that started it, or sends to that server. After the end of the
+    // process, the server is gone.
     if (!this.owner.isAlive) return this.end({ code: 1 });
     const [host, path] = splitAddress(this.input);
     const from = this.world.serverAt(host);

@@ -146,7 +146,7 @@ export class PaperObs {
     return answer(data, refuse) ?? {};
   }
 
-  // The following functions make changes that are possible only in OBS's own menus.
+  // The following functions make changes as the streamer does in OBS's own menus.
 
   /** Copies the open scene collection. OBS then has the copy open, but keeps the scenes that it has already loaded. */
   duplicateCollection(name: string): void {

@@ -27,7 +27,7 @@ const START_MS = 300;
 const LAST_WORDS_MS = 2000;
 
 export interface PaperPcWorld {
-  /** The simulated servers on the internet, by host and port. */
+  /** The simulated servers that this PC can reach now, by host and port. */
   readonly servers: ReadonlyMap<string, PaperServer>;
   readonly card: (size: CompositeCanvas) => readonly FlvTag[];
   readonly canLaunchFfmpeg: () => boolean;
@@ -80,8 +80,8 @@ export class PaperPc {
     if (this.isPortTaken || this.#ingest) return undefined;
     const ingest = new PaperServer(thisProcess());
     this.#ingest = ingest;
-    // A crashed process closes its server a second time. By then, a newer server can already be open, and it must stay
-    // open.
+    // A process that has closed its server closes the same server again when the process ends. A newer server may be
+    // open by then, and must stay open.
     ingest.onClose(() => this.#ingest === ingest && (this.#ingest = undefined));
     return ingest;
   }

@@ -64,8 +64,8 @@ export function outside(act: () => void): void {
 }
 
 /**
- * Returns a function that always runs `act` in the simulated process that is active now, even if another process calls
- * the function.
+ * Returns a function that runs `act` in the simulated process that is active now, even if another process calls the
+ * function.
  */
 export function inThisProcess(act: () => void): () => void {
   const owner = current.getStore();

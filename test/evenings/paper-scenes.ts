@@ -45,7 +45,7 @@ export interface Habits {
   readonly saveMs: number;
   /** How long OBS needs to fade from one scene to the next, in ms. Viewers see and hear both scenes in this time. */
   readonly fadeMs: number;
-  /** Whether every scene contains a text with the time, which changes each second. */
+  /** Whether a text in the scenes changes every second, as a clock does. */
   readonly hasClock: boolean;
   /** How long OBS still runs after it has begun to show the scene `DEADLY`, in ms. */
   readonly diesAfterMs: number;

@@ -31,7 +31,10 @@ export type ServiceMood = keyof typeof ANSWERS_AFTER_MS;
 export const BAD_DAYS = Object.keys(ANSWERS_AFTER_MS).slice(1) as [ServiceMood, ...ServiceMood[]];
 
 export const RELAY_STATUS = '/api/streaming/relay/status';
-/** The address with which the app only asks whether the broadcast was ended with "End for everyone". */
+/**
+ * The test adds `?for=end` to the requests with which the app only asks whether the streamer has pressed "End for
+ * everyone".
+ */
 export const END_PROBE = `${RELAY_STATUS}?for=end`;
 const ACCOUNT = '/api/account/';
 const ACK = '/api/streaming/relay/remote-golive/ack';
@@ -58,8 +61,8 @@ export class PaperService {
   /** The account for which this PC works, as far as the app knows. The app remembers the account after a restart. */
   #heardOwner: AccountName = 'A';
   /**
-   * How often somebody has signed in or out. The app ignores answers to requests that it made before the latest sign-in
-   * or sign-out.
+   * This number changes with every sign-in and sign-out. The app ignores answers to requests that it made before the
+   * latest sign-in or sign-out.
    */
   #signIns = 0;
   #mood: ServiceMood = 'answering';
@@ -78,8 +81,8 @@ export class PaperService {
    */
   isSignInHeard = true;
   /**
-   * Called for each change that the app sends to the service, with the account that is signed in. Isn't called while
-   * the app hasn't noticed a new sign-in yet.
+   * Called for each change that reaches the service, with the account that is signed in. Isn't called while the app
+   * hasn't noticed a new sign-in yet.
    */
   onWrite: (account: AccountName, path: string, body: unknown) => void = () => {};
   readonly #random: Random;
@@ -120,7 +123,7 @@ export class PaperService {
     return this.account.answers;
   }
 
-  /** Notes that the app has been started again and knows nothing yet. */
+  /** Notes that the app has been started again and has read nothing from the service yet. */
   appStarts(): void {
     this.isSignInHeard = true;
     this.isAccountKnown = false;

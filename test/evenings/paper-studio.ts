@@ -55,7 +55,7 @@ export class PaperStudio {
     return this.#running.size;
   }
 
-  /** When the latest OBS was started. */
+  /** When the running OBS was started. Infinity if no OBS is running. */
   get startedAt(): number {
     return this.#latest?.startedAt ?? Infinity;
   }

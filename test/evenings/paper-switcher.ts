@@ -1,6 +1,6 @@
 /**
- * Simulates the app's switcher. It shows source A if source A is connected and may be on air, and otherwise source B.
- * It doesn't check whether a source sends pictures.
+ * Simulates the app's switcher. The simulated switcher prefers source A to source B, and doesn't check whether a source
+ * sends pictures.
  */
 import { every } from '#platform/os/every.ts';
 import { forOwnPublisher } from '#platform/rtmp/own-publisher.ts';

@@ -19,7 +19,10 @@ const SHARE = 1 / 4;
  */
 const TRIES = 100;
 
-/** Chooses the events of a simulated evening at random. The events in `always` are chosen in any case. */
+/**
+ * Chooses at random which kinds of events can happen on a simulated evening. The events in `always` can happen on every
+ * evening.
+ */
 export function createEvents(random: Random, tell: Tell, events: Events, always: readonly string[] = []) {
   const drawn = Object.entries(events).flatMap(([name, event]) => {
     const isPlayed = random.chance(SHARE) || always.includes(name);

@@ -9,7 +9,7 @@ import type { Events } from './play-events.ts';
 import type { StudioJudge } from './studio-judge.ts';
 import type { StudioStage } from './studio-stage.ts';
 
-/** The events that happen on every simulated evening on which the streamer hides and mutes sources. */
+/** The events that can happen on every simulated evening on which the streamer hides and mutes sources. */
 export const PUT_AWAY = [
   'a source is hidden',
   'a sound is muted',
@@ -169,8 +169,8 @@ export class PutAway {
   }
 
   /**
-   * The scene that was on air before the latest scene. The app returns to that scene if OBS has crashed twice while it
-   * showed the latest scene, or has failed to start with it twice: OBS might never start with that scene again.
+   * Returns the scene that was on air before the latest scene, if the app may go back to it. The app does that after
+   * OBS has crashed twice, or has failed twice to start, with the latest scene.
    */
   #sceneBeforeDeaths(failedStarts: number): string | undefined {
     const mayLeaveScene = this.#obs?.goesOn === true || this.#hasOtherScene;

@@ -1,4 +1,4 @@
-/** Simulates the streamer's PC without video and sound, so that a test runs twenty times faster. */
+/** Simulates the streamer's PC with hardly any video and sound, so that a test runs much faster. */
 import { readConfig } from '#platform/os/config.ts';
 import type { Ffmpeg, FfmpegOptions } from '#platform/os/ffmpeg.ts';
 import type { Port } from '#platform/shell/shell.ts';

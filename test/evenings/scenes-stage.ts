@@ -111,7 +111,7 @@ export function createScenesStage({ isOnDisk }: ScenesStageOptions) {
     underWay,
     writtenForOthers,
     handlers: scenes.handlers,
-    /** Signs an account in on this PC. Returns false if it is signed in already. */
+    /** Signs an account in on this PC. Returns false if nothing has changed. */
     signIn(name: AccountName): boolean {
       if (!hasObsStarted || service.signedIn === name) return false;
       service.signIn(name);

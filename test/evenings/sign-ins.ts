@@ -29,8 +29,8 @@ export interface Broadcast {
 }
 
 /**
- * No fault: while one account is on air and another account is signed in, the app can write to these addresses for the
- * signed-in account.
+ * While one account is on air and another account is signed in, the app may write to these addresses for the signed-in
+ * account, but nothing about the broadcast.
  */
 const SIGN_OF_LIFE = /^\/api\/(devices\/.*|streaming\/relay\/(desktop-state|remote-golive\/ack))$/;
 /**

@@ -62,7 +62,7 @@ export class Streamer {
   #isObsAllowedAfterwards = false;
   #followedAt = 0;
   #offAirBy = 0;
-  /** Whether the streamer has stopped the latest broadcast. A Go Live sets the value back to false. */
+  /** Whether the broadcast has been stopped since the latest Go Live. */
   isStopped = false;
   stoppedAt = 0;
   #recordedUntil = 0;
@@ -312,10 +312,7 @@ export class Streamer {
     });
   }
 
-  /**
-   * Ends all sources. After `ms`, the phone connects again. By then, the broadcast is over, because viewers have seen
-   * the card for its full time.
-   */
+  /** Ends all sources. After `ms` milliseconds, the phone connects again. */
   stayAway(ms: number): boolean {
     const { obs, phone, studio } = this.stage;
     if (![obs, phone, studio].some(({ feed }) => feed)) return false;

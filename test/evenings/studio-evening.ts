@@ -108,7 +108,8 @@ const createEvening =
 
 export const playStudioEvening = createEvening(false);
 /**
- * Simulates an evening with the hidden OBS but without video and sound, so that the test can play many more evenings.
+ * Simulates an evening with the hidden OBS but with hardly any video and sound, so that the test can play many more
+ * evenings.
  */
 export const playQuickStudioEvening = createEvening(true);
 /** Simulates an evening on which the streamer hides and mutes sources while OBS and the app crash. */

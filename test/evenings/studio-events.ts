@@ -1,4 +1,4 @@
-/** Lists everything that can happen on a simulated evening on which the app runs its hidden OBS. */
+/** Lists events that can happen on a simulated evening on which the app runs its hidden OBS. */
 import { recordOf } from '#shared/outside-data.ts';
 import type { Random } from '#shared/testing/random.ts';
 import type { ServiceState } from '../../dev/service/routes.ts';

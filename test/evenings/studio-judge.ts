@@ -27,7 +27,10 @@ const MOVE_MS = 15_000;
  * app still waits for the service.
  */
 const RECORDING_MS = 7000;
-/** How late viewers can get the program at most, in ms: the longest possible stream delay, and a few seconds more. */
+/**
+ * How late viewers can get the program at most, in ms: the longest stream delay that the test sets, and a few seconds
+ * more.
+ */
 const MOST_LATE_MS = 45_000;
 /**
  * For how long after a press on this PC, in ms, the app can ignore a Go Live on the phone: it can't tell which of the
@@ -278,7 +281,7 @@ export class StudioJudge {
     return since !== undefined && since !== pc.preferences.remoteGoLiveHandled;
   }
 
-  /** Whether the app would certainly go on air now if the streamer pressed Go Live on the phone. */
+  /** Whether the app would certainly obey a Go Live that the streamer pressed on the phone now. */
   get isPhoneHeard(): boolean {
     const quietMs = this.#now - Math.max(this.#pressedAt, this.elsewhere.readableSince) - this.lateMs;
     const isUnderWay = !this.app || this.app.streaming.isBroadcasting || this.app.streaming.shadow.isGoLiveOrdered;
@@ -286,8 +289,8 @@ export class StudioJudge {
   }
 
   /**
-   * Whether it counts as a Go Live if the streamer turns the hidden OBS on from another device. If this OBS is already
-   * running, it doesn't count.
+   * Whether it certainly counts as a Go Live if the streamer turns the hidden OBS on from another device. If this OBS
+   * is already running, it doesn't count.
    */
   get isStudioGoLive(): boolean {
     const { service, ownObs, pc } = this.stage;
@@ -339,8 +342,8 @@ export class StudioJudge {
   }
 
   /**
-   * Notes a trouble that interrupts the picture until the app has started another OBS. The app must be able to do that
-   * even if the service doesn't answer.
+   * Notes an event that can interrupt the picture for a while. The broadcast must continue afterwards, even if the
+   * service doesn't answer.
    */
   interrupt(): void {
     this.#hasBegun = false;

@@ -20,7 +20,7 @@ export interface Seen {
 export type StudioStage = ReturnType<typeof createStudioStage>;
 
 /**
- * Creates the simulated world. With `isQuick` it contains no video and sound, so that a test can play many more
+ * Creates the simulated world. With `isQuick` it contains hardly any video and sound, so that a test can play many more
  * evenings.
  */
 export function createStudioStage(random: Random, clock: PaperClock, isQuick: boolean) {

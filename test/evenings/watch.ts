@@ -35,7 +35,7 @@ const PULL_BACK_MS = 10_000;
 const SIZE_MS = 2 * GRACE_SEC * 1000;
 /** How long the app may take to end the broadcast after viewers have seen the card for its full time, in ms. */
 const CARD_MS = 10_000;
-/** How long the app may take to send the delayed part of a broadcast and to end the broadcast, in ms. */
+/** How long the app may take to send the delayed part of a broadcast, in ms. */
 const DRAINED_MS = 60_000;
 
 /** A source that the app could show to viewers now, and the time since which the app could show it. */
@@ -113,8 +113,8 @@ export class Watch {
   }
 
   /**
-   * Allows a platform to show nothing for the next `ms` milliseconds. If `host` isn't the name of a platform, this
-   * function allows it for all platforms.
+   * Allows a platform to show nothing for `ms` milliseconds, and then for as long as usual. If `host` isn't the name of
+   * a platform, this function allows it for all platforms.
    */
   excuse(ms: number, host = ''): void {
     const excused = PLATFORMS.some((name) => name === host) ? [host] : PLATFORMS;
@@ -124,8 +124,8 @@ export class Watch {
   }
 
   /**
-   * Notes that the PC has slept. All connections must be made again, and the app needs more time to send the delayed
-   * part of a broadcast.
+   * Notes that the PC has slept. The app then gets more time to reach the platforms and to send the delayed part of a
+   * broadcast.
    */
   wake(): void {
     // Notes which sources are connected at the end of the sleep, because they can disconnect as soon as the PC is
@@ -164,8 +164,8 @@ export class Watch {
     const showable = this.#showable();
     const now = steadyNow();
     for (const { name, server, latestLive } of this.#platforms) {
-      // Whether a connection is too slow for the broadcast. It is then no fault if the app sends no picture over this
-      // connection, however long that lasts.
+      // Whether the connection to this platform or to a relay is too slow for the broadcast. It is then no fault if the
+      // platform gets no picture, however long that lasts.
       const isNarrow = [name, ...RELAYS].some((host) => stage.serverOf(host).linePace < 1);
       if (!stage.isReachable(name) || server.isStuck || isNarrow) this.excuse(0, name);
       const litAt = Math.max(...[{ latestLive }, ...this.#relays].map((viewers) => viewers.latestLive?.at ?? 0));
@@ -302,7 +302,10 @@ export class Watch {
     });
   }
 
-  /** Returns the sources that the app could show now, each with the streams that are needed for it. */
+  /**
+   * Returns the streams that the app needs for each source that it may show now. A stream is undefined if its source
+   * isn't connected.
+   */
   #needed(): Readonly<Record<string, readonly (Feed | undefined)[]>> {
     const { obs, phone, studio, service, isReachable, serverOf } = this.stage;
     const { irlWanted: isPhoneWanted, activeStreamPath = null } = this.streamer.app?.streaming.shadow ?? {};

@@ -1,4 +1,4 @@
-/** Remembers which source viewers saw last. The next Go Live must show this source again if it has kept sending. */
+/** Remembers which source viewers saw last, and checks that the next Go Live shows the right source. */
 import type { Origin } from './sources.ts';
 import type { StudioStage } from './studio-stage.ts';
 
@@ -33,7 +33,7 @@ export class WhosePicture {
 
   /**
    * Notes a Stop. If the hidden OBS is running, the next Go Live can show the hidden OBS, even if viewers saw the
-   * streamer's own OBS before. A Stop while viewers see nothing doesn't change what the next Go Live shows.
+   * streamer's own OBS before.
    */
   stopped(): void {
     const { seen, clock, ownObs } = this.stage;

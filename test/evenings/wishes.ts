@@ -72,10 +72,7 @@ export class Wishes {
     });
   }
 
-  /**
-   * Accepts a second value as correct, too. After the next change of the setting, the second value stays correct until
-   * the app has sent that change to the service.
-   */
+  /** Accepts another value of the setting as correct, too. */
   allow(key: string, value: Value): void {
     if (Number.isNaN(value)) return;
     const { others, ...wish } = this.#wishes.get(key) ?? {
