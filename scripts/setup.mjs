@@ -1,6 +1,6 @@
 /**
- * Installs the npm packages that are missing on this machine. If it runs as root on Debian, it also installs missing
- * programs such as ffmpeg.
+ * Installs the npm packages that are missing on this machine. As root on Debian, also installs missing programs such as
+ * ffmpeg.
  */
 import { spawnSync } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';

@@ -12,7 +12,7 @@ import { platformsAt } from '../support/platforms.ts';
 import { publishTestPicture } from '../support/test-picture.ts';
 import { isWarm, startWithStudio } from './app-with-studio.ts';
 
-/** How long the test waits for the app to notice a change at the service. The app asks for it every 5 s. */
+/** How long the test waits for the app to notice a change at the service. The app asks for changes every 5 s. */
 const STATUS = { timeoutMs: 15_000 };
 /**
  * How long the test waits until the app carries out a Go Live from the phone. In the first 10 s after its start, the

@@ -12,8 +12,8 @@ import { isWarm, startWithStudio } from './app-with-studio.ts';
 import { frameAt } from './colours.ts';
 
 /**
- * How long the test waits for the app. It asks the service for news only every 5 s, and may have to start OBS or to
- * wait for a delay.
+ * How long the test waits for the app. The app asks the service for news only every 5 s, and may have to start OBS or
+ * to wait for a delay.
  */
 const PATIENCE = { timeoutMs: 30_000 };
 

@@ -21,7 +21,7 @@ import { median } from '../support/measure.ts';
 import { playRole, start, stop } from '../support/processes.ts';
 
 const ROUNDS = 15;
-/** The pause between two measurements, in which the last broadcast ends completely. */
+/** How long the benchmark waits after a measurement, so that its broadcast ends completely. */
 const PAUSE_MS = 2000;
 const KEY_FRAMES_MS = 2000;
 
