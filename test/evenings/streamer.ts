@@ -368,7 +368,7 @@ export class Streamer {
     if (!this.stage.service.isOwnerSignedIn && this.goLive === 'none' && isObsNew) this.mayEnd({ byItself: true });
   }
 
-  /** Pictures that reach viewers after this time belong to the present broadcast. */
+  /** The latest time at which a broadcast began or was stopped. */
   get newFrom(): number {
     return Math.max(this.beganAt, this.stoppedAt, this.goLive === 'none' ? this.stage.obs.startedAt : 0);
   }
