@@ -1,6 +1,6 @@
 /**
- * Installs the npm packages that are missing on this machine. As root on Debian, also installs missing programs such as
- * ffmpeg.
+ * Functions with which the other scripts install what is missing on this machine: npm packages and, as root on Debian,
+ * programs such as ffmpeg.
  */
 import { spawnSync } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';

@@ -378,7 +378,7 @@ export type ChatlogStatus =
       readonly accessEndedReason: string | null;
     };
 
-/** The result of fetching the new chat of all channels from the service. */
+/** Tells whether the app could store the new chat of all channels on this PC. The messages themselves aren't included. */
 export type ChatlogRun =
   | SyncTotals
   | { readonly channels: 0 }

@@ -1,6 +1,6 @@
 /**
- * Tests that no stream key appears in the log or in a window, even if a server or program repeats the key in its error
- * message.
+ * Tests that no stream key appears in the log or in a window, even if a server refuses the broadcast and ffmpeg's error
+ * message contains the key.
  */
 import { expect, onTestFinished, test } from 'vitest';
 import { startSink } from '../../dev/sinks/sink.ts';

@@ -1,4 +1,4 @@
-/** Simulates the streamer's sources: OBS, the phone, and the pictures that they send. */
+/** Simulates OBS, both the streamer's own and the app's hidden OBS, and the pictures that OBS and the phone send. */
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import { MediaMessage } from '#platform/rtmp/media.ts';
 import type { CompositeCanvas } from '#shared/irl/source-switcher.ts';

@@ -220,8 +220,8 @@ export class Streamer {
   }
 
   /**
-   * Ends the stream delay without cutting anything off. Viewers see the delayed part to its end, and then get the
-   * program without a delay.
+   * Ends the stream delay after viewers have seen the delayed part to its end. They then get the program without a
+   * delay, but miss what happened in the meantime.
    */
   drainDelay(): boolean {
     return this.#inApp(({ ask }) => {

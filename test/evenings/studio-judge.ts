@@ -247,7 +247,7 @@ export class StudioJudge {
     };
   }
 
-  /** Notes a press after which nobody can tell whether the hidden OBS must be on air. */
+  /** Notes that from now on nobody can tell whether the hidden OBS must be on air. */
   becomeUnsure(): void {
     this.#press('unsure');
     this.picture.studioMayBeWanted();
@@ -437,8 +437,8 @@ export class StudioJudge {
   }
 
   /**
-   * Returns a description of the fault if viewers see the streamer's OBS after a Stop, although nobody has pressed Go
-   * Live since.
+   * Returns a description of the fault if viewers see a stream of the streamer's OBS that was running at the last Stop,
+   * although nobody has pressed Go Live since.
    */
   #unstopped(): string | undefined {
     const { obs, seen, clock } = this.stage;

@@ -52,7 +52,7 @@ test.each([
   // OBS 29 can't list its filter types. The app must answer the page without an error nevertheless.
   expect(await live('filterKinds')).toMatchObject({ ok: true });
 
-  // Checks the functions that read and change the items of a scene.
+  // The following lines check the functions that read and change the items of a scene.
 
   const { items } = (await live('sceneItems')) as { items: { id: number }[] };
   expect(items).toHaveLength(1);
@@ -84,7 +84,7 @@ test.each([
     ],
   });
 
-  // Checks the functions that read and change inputs, such as a webcam.
+  // The following lines check the functions that read and change inputs, such as a webcam.
 
   expect(await live('inputs')).toMatchObject({
     inputs: expect.arrayContaining([{ name: 'Webcam', kind: 'dshow_input' }]),
@@ -108,7 +108,7 @@ test.each([
   expect(await obs.request('GetInputVolume', webcam)).toMatchObject({ inputVolumeMul: 0.5 });
   expect(await obs.request('GetInputMute', webcam)).toEqual({ inputMuted: true });
 
-  // Checks the functions that add, change and remove the filters of a source.
+  // The following lines check the functions that add, change and remove the filters of a source.
 
   const filterName = 'Gain filter';
   const gain = { ...webcam, filterName };
@@ -127,7 +127,7 @@ test.each([
   expect(await live('sourceFilters', 'Webcam')).toMatchObject({ filters: [{ name: 'Gain filter 2' }] });
   expect(await live('filterDefaults', kind)).toMatchObject({ settings: { db: 0 } });
 
-  // Checks the functions that switch to another scene and take screenshots.
+  // The following lines check the functions that switch to another scene and take screenshots.
 
   await obs.request('CreateScene', { sceneName: 'Another' });
   expect(await live('setProgramScene', { sceneName: 'Another' })).toEqual(done);

@@ -15,8 +15,8 @@ const STEPS = 30;
 const ANSWER_MS = 50;
 
 /**
- * Returns the usual port, or the next port that Windows hasn't reserved. A port that another program uses is returned
- * too, since that program may end soon: it may be an earlier run of this app.
+ * Returns the usual port. If Windows has reserved it, tries higher ports in steps of `STEP`. A port that another
+ * program uses is returned too, since it may be an earlier run of this app that soon ends.
  */
 export async function chooseIngestPort(
   { rtmpListenHost: host, rtmpListenPort: usual }: Pick<Config, 'rtmpListenHost' | 'rtmpListenPort'>,

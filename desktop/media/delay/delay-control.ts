@@ -373,8 +373,8 @@ export class StreamDelay implements DelayControl {
     const seconds = Math.round((Date.now() - (this.#stopAt ?? 0)) / 1000);
     this.#stopAt = undefined;
     console.log(`[streaming] delay drain complete after ${seconds}s — completing the stop`);
-    // Viewers have now seen the whole delayed broadcast. Until the streams to the destinations have ended, viewers must
-    // see nothing newer.
+    // The delayed broadcast is over: viewers have seen all of it, or the rest was dropped. Until the streams to the
+    // destinations have ended, viewers must see nothing newer.
     this.#host?.holdBack(true);
     this.engine.broadcast.stopFanOutOnly();
     this.engine.endProgramReaders();

@@ -9,7 +9,10 @@ const FIRST_PICTURE_MS = 10 * 60_000;
 export interface GoLiveLimitWorld {
   /** Returns how many seconds a broadcast that has lost every source waits for a source to come back. */
   readonly graceSec: () => number;
-  /** Tells whether the streamer has pressed Go Live but nothing is on air. */
+  /**
+   * Tells whether a Go Live still counts although nothing is on air. Either the first picture hasn't come yet, or the
+   * broadcast has lost all its sources.
+   */
   readonly isWaiting: () => boolean;
   /** Tells whether a picture may still come. If so, the Go Live waits longer. */
   readonly isPictureDue: () => boolean;

@@ -46,7 +46,10 @@ export interface DesktopIrlOptions {
   readonly mayShow: (slot: string) => boolean;
   readonly onSwitch: (event: SwitchEvent) => void;
   readonly onCommit: (slot: string) => void;
-  /** Called when the switcher ends the broadcast while the studio composes the program. */
+  /**
+   * Called when a broadcast of the studio ends because the streamer has pressed "End for everyone", or because viewers'
+   * picture was lost and didn't come back. Not called after a normal Stop.
+   */
   readonly onStudioEnd: (reason: StudioEndReason) => void;
   /**
    * Called when viewers have seen the Connection Lost card for so long that the broadcast is over, but only if no
@@ -64,7 +67,7 @@ export interface DesktopIrlOptions {
   readonly onDelayDrained?: (notice: { at: number }) => void;
 }
 
-/** A stream that the switcher reads. */
+/** A stream that the switcher reads, either to show it or only to see whether the phone is still there. */
 interface Feed {
   readonly publishId: string;
   /** Makes the switcher stop reading the stream `publishId`. */

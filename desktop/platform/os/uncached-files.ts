@@ -12,7 +12,7 @@ const UNCACHED = process.platform === 'win32' ? 0x2000000 : constants.O_DIRECT;
 
 /**
  * Returns memory that begins at a page boundary. Reads and writes that bypass the system's file cache need such memory.
- * The system reserves the memory only as far as it is filled.
+ * The memory takes up RAM only as far as it is filled.
  */
 export function wholePages(bytes: number): Uint8Array {
   return new Uint8Array(new WebAssembly.Memory({ initial: Math.ceil(bytes / WASM_PAGE_BYTES) }).buffer);

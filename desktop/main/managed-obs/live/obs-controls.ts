@@ -29,8 +29,7 @@ export type ObsControls = ReturnType<typeof createObsControls>;
  * reason. Only `ask`, `requestScenes` and `readScene` fail.
  */
 export function createObsControls(obs: Pick<ObsClient, 'request'>) {
-  // `forObs` removes unreadable values, because pages may send any value, and OBS closes the connection when it can't
-  // read one.
+  // Pages may send any value, and OBS closes the connection when it can't read a value. `forObs` replaces such values.
   const askOnce: Ask = (type, data) => call(obs, type, forObs(data));
   const ask: Ask = async (type, data) => {
     const answer = await askOnce(type, data);

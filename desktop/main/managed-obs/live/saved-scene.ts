@@ -18,7 +18,10 @@ export interface SavedSceneRequest {
   readonly editedAt: number;
 }
 
-/** Returns the saved scene, or undefined if the file doesn't hold the whole scene. */
+/**
+ * Returns the saved scene. Returns undefined if the app must ask OBS instead, because the file lacks the latest edit or
+ * the size of an item.
+ */
 export function readSavedScene(baseDir: string, request: SavedSceneRequest): ObsScene | undefined {
   const { sceneName, canvas, editedAt } = request;
   const path = activeCollectionPath(baseDir);

@@ -117,7 +117,8 @@ export class StudioSound {
   #recordBroadcast({ goLive = false }: SoundOptions = {}): void {
     if (!goLive || !this.#recordsStreams()) return;
     void this.#inTurn(async () => {
-      this.#isRecording ||= await startRecording(this.#obs, false).catch(() => false); // An error means that OBS has ended.
+      // After an error, OBS may be recording all the same, and the recording must end with the broadcast.
+      this.#isRecording ||= await startRecording(this.#obs, false).catch(() => true);
     });
   }
 
