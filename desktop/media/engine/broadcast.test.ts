@@ -830,6 +830,25 @@ test.each([
   expect(running.size).toBe(receivers);
 });
 
+test('hours after a Go Live without any platform, a new platform and a restart of the studio put nothing on air', async () => {
+  const { broadcast, world, running, settled } = createBroadcast('studio');
+  const startStudio = async (id: string) => {
+    broadcast.publishBegan(id, '/irl/A');
+    world.activeSource = 'A';
+    broadcast.publishBegan(`program of ${id}`, '/mixed/1');
+    await settled();
+  };
+  await startStudio('studio');
+  world.destinations = [];
+  broadcast.orderGoLive(true);
+  await vi.advanceTimersByTimeAsync(3 * 3_600_000);
+  world.destinations = DESTINATIONS;
+  broadcast.publishEnded('studio');
+  broadcast.publishEnded('program of studio');
+  await startStudio('next studio');
+  expect(running.size).toBe(0);
+});
+
 test.each([
   ['before', ['stop', 'lose']],
   ['while', ['lose', 'stop']],

@@ -55,9 +55,9 @@ export class Broadcast {
   readonly #limit = new GoLiveLimit({
     graceSec: () => this.world.graceSec(),
     isWaiting: () => this.permit.isGoLiveOrdered && !this.fanOut.isSending,
-    // Tells whether the app goes on waiting for a picture after Go Live. The app gives up only if no source is
-    // connected, no studio runs and no relay is used (mode "2b").
-    isPictureDue: () => this.#isAnySource || this.world.mode() !== '2b',
+    // Tells whether the app goes on waiting for a picture after Go Live. The app gives up if no source is connected, no
+    // studio runs and no relay is used (mode "2b"), or if it has a picture but no platform to which it could send it.
+    isPictureDue: () => !this.#hasPictureForAir && (this.#isAnySource || this.world.mode() !== '2b'),
     onOver: () => this.#endGoLive(),
   });
   readonly #publishes = new Map<string, { path: string; route: PublishRoute }>();
@@ -455,7 +455,7 @@ export class Broadcast {
 
   #beginNextObs(): void {
     this.permit.takeBackObsStop();
-    if (this.#program && this.permit.covers(this.#sourceOf(this.#program))) this.#putOnAir();
+    if (this.#hasPictureForAir) this.#putOnAir();
     // The main process waits for this status before it ends a running studio to make way for the streamer's OBS.
     this.world.emitStatus({ reason: 'progress' });
   }
@@ -469,7 +469,7 @@ export class Broadcast {
   }
 
   #endGoLive(): void {
-    console.log('[streaming] every source has been gone for too long — the Go Live is over');
+    console.log('[streaming] nothing could go on air for too long — the Go Live is over');
     this.orderGoLive(false);
   }
 
@@ -602,7 +602,7 @@ export class Broadcast {
    */
   canvasesChanged(): void {
     if (this.fanOut.isSending) this.fanOut.planAnew();
-    else if (this.#program && this.permit.covers(this.#sourceOf(this.#program))) this.#putOnAir();
+    else if (this.#hasPictureForAir) this.#putOnAir();
   }
 
   /** Ends the streams to all destinations and starts them again. Returns false if nothing is on air. */
@@ -649,6 +649,11 @@ export class Broadcast {
       ({ route }) => route.to === 'switcher' && route.channel !== 'health' && route.role === shown,
     );
     return shown !== null && !isThere && !this.fanOut.isSending;
+  }
+
+  /** Whether the program shows a source that may go on air. */
+  get #hasPictureForAir(): boolean {
+    return this.#program !== undefined && this.permit.covers(this.#sourceOf(this.#program));
   }
 
   get #isAnySource(): boolean {
