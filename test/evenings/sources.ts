@@ -221,8 +221,7 @@ export class Obs {
 
   #tryAgain(retries: number): void {
     if (!this.isStreaming) return;
-    // If OBS has reached no server since "Start streaming", it shows "Failed to connect to server" and gives up.
-    if (!this.connectsAgain || !this.hasArrived) {
+    if (!this.connectsAgain) {
       this.stopStreaming();
       return this.onLost();
     }

@@ -277,13 +277,13 @@ export class Streamer {
   // The following functions start and end the sources.
 
   startObs(): boolean {
-    const { obs } = this.stage;
-    if (obs.isStreaming || this.#isHandedOver) return false;
-    obs.startStreaming();
-    if (!obs.isStreaming) return false;
+    const { obs, pc } = this.stage;
+    // While the app's server is closed, OBS only shows "Failed to connect to server", and doesn't try again.
+    if (obs.isStreaming || this.#isHandedOver || !pc.ingest) return false;
     this.#beginAnew();
     this.#isObsAllowed = this.#isObsAllowedAfterwards = true;
     if (this.stage.service.isOwnerUnheard) this.mayEnd({ byItself: true });
+    obs.startStreaming();
     return true;
   }
 
