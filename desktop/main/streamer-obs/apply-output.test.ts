@@ -184,6 +184,8 @@ test('OBS lists each backup of a profile under a name of its own, and the profil
   const folder = layRoamingFolder({
     [`${PROFILE}/basic.ini`]: ini,
     [`${PROFILE}.rerududi-backup-1000/basic.ini`]: ini,
+    // The app has named this backup while the PC was in another time zone.
+    [`${PROFILE}.rerududi-backup-2000/basic.ini`]: ini.replace('Größe', 'Größe (backup 1970-01-01 05:45:02)'),
   });
   await applyObsOutput();
   await rollbackObs();
@@ -193,7 +195,7 @@ test('OBS lists each backup of a profile under a name of its own, and the profil
       .get('General')
       ?.get('Name');
   const names = readdirSync(profiles).toSorted().map(nameOf);
-  expect(names).toEqual(['Größe', ...Array(2).fill(expect.stringMatching(/^Größe \(backup [-\d]+ [:\d]+\)$/))]);
-  expect(new Set(names).size).toBe(3);
+  expect(names).toEqual(['Größe', ...Array(3).fill(expect.stringMatching(/^Größe \(backup [-\d]+ [:\d]+\)$/))]);
+  expect(new Set(names).size).toBe(4);
   expect(readFileSync(join(folder, PROFILE, 'basic.ini'), 'utf8')).toBe(ini);
 });

@@ -59,14 +59,16 @@ function backupTimes(profileDir: string): number[] {
  * streamer could not tell them from the profile that is in use.
  */
 function nameBackups(profileDir: string): void {
+  const nameIn = (text: string) => readIni(text).get('General')?.get('Name');
   for (const ts of backupTimes(profileDir)) {
     const iniFile = join(`${profileDir}${BACKUP_MARK}${ts}`, 'basic.ini');
     const time = ` (backup ${new Date(ts).toLocaleString('sv')})`;
     try {
       const stored = readFileSync(iniFile);
-      const named = changeIni(stored, (text) => {
-        const name = readIni(text).get('General')?.get('Name');
-        return !name || name.endsWith(time) ? text : withSettings(text, [['General', 'Name', name + time]]);
+      const named = changeIni(stored, (text, encoding) => {
+        const name = nameIn(text);
+        const isNamed = name !== nameIn(readText(join(profileDir, 'basic.ini'), encoding));
+        return !name || isNamed ? text : withSettings(text, [['General', 'Name', name + time]]);
       });
       if (named !== stored) replaceFile(iniFile, named);
     } catch (error) {
