@@ -1,6 +1,7 @@
 import { once } from 'node:events';
 import { createServer } from 'node:net';
 import { expect, onTestFinished, test } from 'vitest';
+import { canConnect } from '#platform/os/can-connect.ts';
 import { freePort } from '../../../test/support/free-port.ts';
 import { openIngest } from './ingest.ts';
 
@@ -13,4 +14,13 @@ test('the ingest opens even if another program has the same port on another addr
   const opened = await openIngest(config, '*');
   if (opened.ok) onTestFinished(() => opened.server.close());
   expect(opened).toMatchObject({ ok: true });
+});
+
+test('the app reaches its own ingest even if the ingest is meant for an OBS on another PC', async () => {
+  const port = await freePort();
+  const config = { rtmpListenHost: '127.0.0.3', rtmpListenPort: port, rtmpAppPath: '', rtmpStreamKey: '', flvPort: 0 };
+  const opened = await openIngest(config, '*');
+  if (opened.ok) onTestFinished(() => opened.server.close());
+  const hosts = ['127.0.0.3', '127.0.0.1', '127.0.0.2'];
+  expect(await Promise.all(hosts.map((host) => canConnect(host, port, 1000)))).toEqual([true, true, false]);
 });

@@ -17,6 +17,10 @@ export type OpenedIngest =
   | { ok: true; server: RtmpServer; isFlvServed: boolean }
   | { ok: false; code?: string; message: string; lastError: string };
 
+const OWN_HOST = '127.0.0.1';
+/** The addresses with which the server already listens on `OWN_HOST`. */
+const COVERING_OWN = [OWN_HOST, 'localhost', '0.0.0.0', '::'];
+
 /**
  * Opens the network ports for incoming streams and for the previews. `flvOrigin` is the web origin whose pages may play
  * the previews; "*" allows every page.
@@ -37,6 +41,8 @@ export async function openIngest(config: ListenerConfig, flvOrigin: string): Pro
   const isFlvServed = await isFlvPortFree(flvPort);
   const server = new RtmpServer({
     host,
+    // The app sends its own program to 127.0.0.1, even if OBS on another PC uses the address `host`.
+    secondHost: COVERING_OWN.includes(host) ? undefined : OWN_HOST,
     port,
     ...(isFlvServed && { httpFlv: { port: flvPort, allowOrigin: flvOrigin } }),
   });
@@ -51,7 +57,7 @@ export async function openIngest(config: ListenerConfig, flvOrigin: string): Pro
 
 async function isFlvPortFree(port: number): Promise<boolean> {
   if (!isCount(port)) return false;
-  const taken = await probeRtmpPort(port, '127.0.0.1');
+  const taken = await probeRtmpPort(port, OWN_HOST);
   if (taken) {
     console.log(
       `[streaming] HTTP-FLV preview port ${port} unavailable (${taken.code ?? taken.message}) — running rtmp-only, preview falls back to frames`,
