@@ -241,14 +241,17 @@ describe('the card', () => {
     expect(aired()).toBe('frame@967 header@1000 sound-header@1000 key@1001');
   });
 
-  test('is silent after a source whose sound has another codec', () => {
+  test.each<[string, (switcher: SourceSwitcher) => void]>([
+    ['without sound', (switcher) => switcher.seedSeqHeaders('A', HD, undefined)],
+    ['with MP3', (switcher) => switcher.feedAudio('A', tag('audio', 0, Uint8Array.of(0x2f, 0)))],
+  ])('is silent after a source %s, so that no new stream begins', (_case, change) => {
     const switcher = switcherWith({ A: HD });
+    change(switcher);
     goTo(switcher, 'A', 0);
-    switcher.feedAudio('A', tag('audio', 10, Uint8Array.of(0x2f, 0)));
     aired();
     switcher.goFallback();
     switcher.pumpFB();
-    expect(aired()).toBe('header@11 key@12');
+    expect(aired()).toBe('header@2 key@3');
   });
 
   test('of another size than the program is only heard until a card in the right size comes', () => {

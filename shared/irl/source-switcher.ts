@@ -4,7 +4,7 @@
  * program goes on air.
  */
 import { CardLoop } from './cards/card-loop.ts';
-import { audioHeaderAfter, classifyAudio, classifyVideo, pictureSizeIn, type FlvTag } from './flv.ts';
+import { audioHeaderAfter, classifyVideo, pictureSizeIn, type FlvTag } from './flv.ts';
 import { ProgramOutput, isRealKeyframe } from './program-output.ts';
 import { FALLBACK } from './source-policy.ts';
 
@@ -42,8 +42,6 @@ type SourceTag = Pick<FlvTag, 'payload' | 'timestamp'>;
 interface Source {
   videoHeader?: Uint8Array;
   audioHeader?: Uint8Array | undefined;
-  /** Whether the source's sound has another codec than the sound of the card, which is AAC. */
-  hasOtherSound?: boolean;
   /** The size of the source's picture. Undefined if the source's header can't be read. */
   canvas?: CompositeCanvas | undefined;
 }
@@ -113,10 +111,7 @@ export class SourceSwitcher {
   /** Takes sound from a source. Sound never puts a source on air; only a picture does. */
   feedAudio(slot: string, { payload, timestamp }: SourceTag): void {
     const source = this.#sources.get(slot);
-    if (source && payload.length > 0) {
-      source.audioHeader = audioHeaderAfter(source.audioHeader, payload);
-      source.hasOtherSound = classifyAudio(payload).codec !== 'aac';
-    }
+    if (source) source.audioHeader = audioHeaderAfter(source.audioHeader, payload);
     if (this.#isOnAir(slot)) this.#program.send('audio', payload, timestamp);
   }
 
@@ -141,13 +136,16 @@ export class SourceSwitcher {
     this.#card.start(this.#cardFor(this.#sources.get(this.lastOnAir ?? '')), this.#now());
   }
 
+  /** Returns the parts of the card that can follow the picture and the sound of `source` in the same stream. */
   #cardFor(source: Source | undefined): readonly FlvTag[] {
-    // A card of another size would damage the stream to every destination. Only the card's sound is then sent, to keep
-    // the stream alive.
-    if (!this.#cardFits()) return this.#fbTags.filter(({ kind }) => kind === 'audio');
-    // The card's sound is AAC. After a source with another codec, only the card's picture is sent, because every change
-    // of the codec begins a new stream.
-    return source?.hasOtherSound ? this.#fbTags.filter(({ kind }) => kind === 'video') : this.#fbTags;
+    const parts = {
+      // A card of another size would damage the stream to every destination.
+      video: this.#cardFits(),
+      // The card's sound is AAC, which always has a header. After a source without sound or with another codec, the
+      // card's sound would begin a new stream.
+      audio: !source || source.audioHeader !== undefined,
+    };
+    return this.#fbTags.filter(({ kind }) => parts[kind]);
   }
 
   /**
