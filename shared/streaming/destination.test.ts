@@ -42,6 +42,10 @@ test.each([
     { serverUrl: 'rtmp://a/live', streamKey: 'key' },
   ],
   [
+    { serverUrl: 'rtmp://a/app/{stream_key}', streamKey: 'key' },
+    { serverUrl: 'rtmp://a/app', streamKey: 'key' },
+  ],
+  [
     { serverUrl: 'rtmp://a/live', streamKey: 'live' },
     { serverUrl: 'rtmp://a/live', streamKey: 'live' },
   ],

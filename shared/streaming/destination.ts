@@ -97,11 +97,11 @@ export function parseDestinationKey(answer: unknown): DestinationKey | null {
 }
 
 /**
- * Removes the stream key from the end of an address, because ffmpeg gets the key once more. Also writes the protocol in
- * small letters: phones begin a text with a capital letter, and ffmpeg doesn't know "Rtmp".
+ * Removes the stream key from the end of an address, or the "{stream_key}" with which Twitch lists its servers. Also
+ * writes the protocol in small letters: phones begin a text with a capital letter, and ffmpeg doesn't know "Rtmp".
  */
 function correctedAddress(serverUrl: string, streamKey: string): string {
   const address = serverUrl.replace(/^rtmp[a-z]*:/i, (protocol) => protocol.toLowerCase());
   const [, server, end] = /^(rtmps?:\/\/[^/]+\/[^/]+)\/(.+?)\/*$/.exec(address) ?? [];
-  return server && end === streamKey ? server : address;
+  return server && (end === streamKey || end === '{stream_key}') ? server : address;
 }
