@@ -89,6 +89,8 @@ export class Broadcast {
       onAllEnded: () => {
         this.#isStopRequested = false;
         world.parts.delay.broadcastEnded();
+        // No platform is left. If the streamer adds a platform only much later, that needs a new Go Live.
+        if (this.#hasPictureForAir && !this.fanOut.isSending) this.#limit.expectFirstPicture();
       },
       onRestLost: () => world.parts.delay.dropRest(),
     });

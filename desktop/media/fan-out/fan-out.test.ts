@@ -148,18 +148,28 @@ test.each([
   expect([...running][0]).toBe(twitch);
 });
 
-test('a destination that has failed and was turned off by the streamer does not get the broadcast again', async () => {
-  const { service, running, begin, receivers } = createBroadcast();
+test.each([
+  ['beside another destination', ['twitch']],
+  ['as the only destination', []],
+])('a destination that has failed %s stays off air while it is turned off', async (_, others) => {
+  const { broadcast, service, running, begin, receivers } = createBroadcast();
+  const onAir = (...ids: string[]) => ids.map((id) => `${id}.example`);
+  const turnedOff = { id: 'kick', platform: 'kick', isEnabled: false };
+  service.answers.__list__ = listOf(...others, 'kick');
+  broadcast.orderGoLive(true);
   await begin();
   await vi.advanceTimersByTimeAsync(10);
-  const [twitch, kick] = running;
-  service.answers.__list__ = listOf('twitch');
-  kick?.end({ code: 1 });
+  const before = [...running];
+  service.answers.__list__ = [...listOf(...others), turnedOff];
+  before.pop()?.end({ code: 1 });
   await vi.advanceTimersByTimeAsync(3500);
   for (const { output, say } of running) if (output.includes('kick')) say('total_size=1000');
-  await vi.advanceTimersByTimeAsync(6500);
-  expect(receivers()).toEqual(['twitch.example']);
-  expect([...running]).toEqual([twitch]);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(receivers()).toEqual(onAir(...others));
+  service.answers.__list__ = listOf(...others, 'kick');
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(receivers()).toEqual(onAir(...others, 'kick'));
+  expect([...running]).toEqual([...before, expect.anything()]);
 });
 
 test.each([

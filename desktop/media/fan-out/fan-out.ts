@@ -8,7 +8,7 @@ import type { SkippedDestination, StatusMeta } from '#protocol/streaming-snapsho
 import type { AudioMatrixConfig } from '#shared/audio/audio-matrix.ts';
 import { errorText } from '#shared/error-text.ts';
 import type { SwitcherMode } from '#shared/irl/switcher-mode.ts';
-import type { ResolvedDestination } from '#shared/streaming/destination.ts';
+import type { DestinationKey, ResolvedDestination } from '#shared/streaming/destination.ts';
 import type { Parts, RelayTarget } from '../engine/parts.ts';
 import type { DestExit, DestProc, DestWorld } from './dest-proc.ts';
 import {
@@ -29,6 +29,11 @@ const RESTART_DELAY_MS = 300;
  * key or turned it off.
  */
 const REVIEW_MS = 5000;
+/**
+ * How long the app waits for a failed destination that the streamer has turned off. Many streamers turn a platform off
+ * and on again when it fails.
+ */
+const TURNED_OFF_MS = 10 * 60_000;
 
 const CLOUD_STUDIO_MISSING: DestinationPlan = {
   outcome: 'failed',
@@ -86,6 +91,8 @@ export class FanOut {
   #timer: NodeJS.Timeout | undefined;
   /** How many attempts in a row have failed to start the streams or to reach all destinations. */
   #failedTries = 0;
+  /** Until when the app waits for a failed destination that the streamer has turned off. */
+  #awaitsUntil = 0;
 
   constructor(private readonly world: FanOutWorld) {
     this.#answers = createDestinationAnswers(world, () => this.planAnew());
@@ -191,6 +198,7 @@ export class FanOut {
     this.#isLive = false;
     this.#isPlayingOut = false;
     this.#failedTries = 0;
+    this.#awaitsUntil = 0;
   }
 
   #endAll(reason: string): void {
@@ -285,6 +293,12 @@ export class FanOut {
     const wanted = (destination: ResolvedDestination) => !this.#isPlayingOut || !this.#hasOwnCanvas({ destination });
     this.#senders.serve(destinations.filter(wanted));
     if (canRetry) this.#tryLater(() => this.#amend());
+    else if (this.#isAwaiting) this.#later(REVIEW_MS, () => this.#reviewFailed());
+  }
+
+  /** Whether the streamer has turned off a failed destination and may soon turn it on again. */
+  get #isAwaiting(): boolean {
+    return performance.now() < this.#awaitsUntil;
   }
 
   /**
@@ -303,8 +317,9 @@ export class FanOut {
     console.warn(`[streaming] fan-out could not start: ${message}`);
     this.#skipped = skipped;
     this.world.setLastError(message);
-    // Tries again later if only the service or the relay has failed.
-    if (canRetry || this.world.parts.relay.fallbackState !== 'normal') this.#tryLater(() => this.start());
+    // Tries again later if only the service or the relay has failed, or if a destination may soon be turned on again.
+    const isTemporary = canRetry || this.world.parts.relay.fallbackState !== 'normal' || this.#isAwaiting;
+    if (isTemporary) this.#tryLater(() => this.start());
     else this.#giveUp();
     this.world.emitStatus({ reason: 'fanout-error' });
   }
@@ -351,22 +366,37 @@ export class FanOut {
 
   /**
    * Asks the service about failed destinations again. If the streamer has corrected a key, the destination gets the
-   * program. If the streamer has turned a destination off, the app stops trying to reach it.
+   * program. If the streamer has turned a destination off, the app stops trying to reach it until it is on again.
    */
   async #reviewFailed(): Promise<void> {
+    const turn = this.#latestTurn;
     const ask = this.#answers.askAnew();
     // Asks the main process for the destinations and their keys. The request fails if the main process has ended.
     const list = await ask('__list__').catch(() => undefined);
     // An empty list may be an incomplete answer, which must not end the broadcast.
     const listed = Array.isArray(list) && list.length > 0 ? list : undefined;
+    const enabled = listed?.filter(({ isEnabled }) => isEnabled === true);
+    const isOff = ({ destination }: DestProc) => enabled?.every(({ id }) => id !== destination.id) === true;
     const failed = this.records.filter(({ lastError }) => lastError !== null);
-    const haveChanged = failed.map(async ({ status, destination: { id, resolvedKey } }) => {
-      if (listed && !listed.some((row) => row.id === id && row.isEnabled === true)) return true;
-      if (status === 'active') return false;
+    if (turn === this.#latestTurn && failed.some(isOff)) this.#awaitsUntil = performance.now() + TURNED_OFF_MS;
+
+    const known = [...this.records.map(({ destination }) => destination), ...this.#skipped].map(({ id }) => id);
+    const added = this.#isAwaiting ? (enabled ?? []).filter(({ id }) => !known.includes(id)) : [];
+    const hasNewKey = async (id: string | number, before?: DestinationKey) => {
       const key = await ask(id).catch(() => undefined);
-      return Boolean(key) && !isDeepStrictEqual(key, resolvedKey);
-    });
-    if ((await Promise.all(haveChanged)).includes(true)) this.planAnew();
+      return Boolean(key) && !isDeepStrictEqual(key, before);
+    };
+    const haveChanged = await Promise.all([
+      ...added.map(({ id }) => hasNewKey(id)),
+      ...failed.map((record) => {
+        const { id, resolvedKey } = record.destination;
+        return isOff(record) || (record.status !== 'active' && hasNewKey(id, resolvedKey));
+      }),
+    ]);
+    if (haveChanged.includes(true)) this.planAnew();
+    else if (turn === this.#latestTurn && this.#isAwaiting && !this.#timer) {
+      this.#later(REVIEW_MS, () => this.#reviewFailed());
+    }
   }
 
   /**
