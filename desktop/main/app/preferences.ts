@@ -63,8 +63,8 @@ export interface Preferences {
   /** Reads the preferences from their file. Returns an empty object if the file can't be read. */
   readonly readPrefs: () => { readonly [Key in keyof Prefs]?: unknown };
   /**
-   * Saves one preference and keeps all others. If the file can't be written, the app logs the error, and the new value
-   * is lost.
+   * Saves one preference and keeps all others. If the file can't be written, the app logs an error, and the preference
+   * keeps its old value.
    */
   readonly writePref: <Key extends keyof Prefs>(key: Key, value: Prefs[Key]) => void;
 }

@@ -112,8 +112,8 @@ interface ReplacedBlock {
    */
   readonly until: number;
   /**
-   * Set once the service has sent the request `block` again after another request. It is the number of changes that
-   * pages had made to the stream delay when `block` came back.
+   * The service may replace a request for a stream delay, and later send the old request again. `againAfter` says how
+   * often pages of the app had changed the delay before the old request came again.
    */
   againAfter?: number;
 }

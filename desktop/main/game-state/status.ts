@@ -74,7 +74,8 @@ export function gameStateStatus(facts: GameStateFacts, now: number): GameStateSt
 
 function gsiState({ listening, lastBeatAt }: GsiListenerStatus, installs: Installs, now: number): GsiState {
   if (!listening) return 'not_listening';
-  // If the game's last report lies in the future, the PC's clock has been set back since.
+  // If the PC's clock was set back after the game's last report, that report seems to come from the future. The app
+  // treats a report from far in the future like an old report.
   if (lastBeatAt > 0) return Math.abs(now - lastBeatAt) > GSI_STALE_AFTER_MS ? 'stale' : 'live';
   const titles = Object.values(installs);
   if (titles.some(({ ok }) => ok)) return 'waiting';

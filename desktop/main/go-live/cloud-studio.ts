@@ -45,7 +45,10 @@ export interface CloudStudioWorld extends Pick<Endings, 'endBroadcast' | 'takeBa
   readonly isMultitrack: boolean;
 }
 
-/** A Go Live through the cloud studio. The next press of Go Live or Stop ends it. */
+/**
+ * Describes the latest Go Live through the cloud studio. The app forgets that Go Live when the streamer presses Go Live
+ * or Stop again.
+ */
 interface Attempt {
   readonly word: Word;
   readonly isUserPress: boolean;
@@ -177,7 +180,8 @@ export function createCloudStudio(world: CloudStudioWorld) {
       console.warn(`[golive] the cloud studio is ready, but the studio on this PC is not: ${answer.error}`);
       return drop();
     }
-    // If the studio is still starting, the Go Live waits. The program goes on air by itself once the studio runs.
+    // If the studio on this PC is still starting, the Go Live waits. The app puts the program on air as soon as that
+    // studio runs.
     ready.isPending = 'arming' in answer;
     if (!ready.isPending)
       console.log('[reconcile] cloud-studio pod ready — broadcast intent authorized (studio-cloud)');

@@ -15,8 +15,8 @@ export interface Word {
 }
 
 /**
- * A Go Live or Stop that the streamer pressed on another device. The service doesn't tell the exact time of the press.
- * The press came at the earliest `LAG_MS` before the time in the field `after`.
+ * A Go Live or Stop that the streamer pressed on another device. The service doesn't tell when, but the streamer can't
+ * have pressed before the time `after - LAG_MS`.
  */
 export interface News {
   readonly says: Word['says'];

@@ -25,8 +25,8 @@ export interface RelaySwitch extends SharedSwitch {
 }
 
 /**
- * Creates the functions that turn the relay on and off. If `believesOff` returns true, a status that says "off" counts
- * even just after another device has turned the relay on.
+ * Creates the functions that turn the relay on and off. Just after another device has turned the relay on, a status
+ * that says "off" may be outdated. The app believes such a status only if `believesOff` returns true.
  */
 export function createRelaySwitch(apiFetch: ApiFetch, believesOff: () => boolean): RelaySwitch {
   const isOnIn = ({ body, isWhole }: ServiceStatus) => (isWhole ? body.enabled === true : undefined);

@@ -39,8 +39,8 @@ export function createRemoteOrders({ apiFetch, preferences, isTaken, stoppedAt, 
    */
   const handled = new Set<unknown>();
   /**
-   * The latest statuses of the service without a new Go Live from the phone, the oldest first. They show whether a Go
-   * Live in a later status is newer than the last Stop.
+   * The latest statuses of the service that contained no new Go Live from the phone, the oldest first. If such a status
+   * came well after a Stop, a Go Live in a later status is newer than that Stop.
    */
   let quiet: readonly QuietStatus[] = [];
   let waitLogged = '';
@@ -93,8 +93,8 @@ export function createRemoteOrders({ apiFetch, preferences, isTaken, stoppedAt, 
         isHandled: handled.has(since) || since === finiteNumber(preferences.readPrefs().remoteGoLiveHandled),
         forceEnd: isForceEnd(body),
         live: isTaken(),
-        // If the Go Live may be older than the last Stop, the app passes `now` as the time of that Stop. A Go Live that
-        // comes just after a Stop is refused.
+        // If the Go Live may be older than the last Stop, the app must refuse the Go Live. The app therefore pretends
+        // that the streamer has pressed Stop just now.
         userStoppedAt: isAfterStop(quiet.at(-1)) ? stoppedAt() : now,
         mayBeWithdrawn: !isAfterStop(quiet.findLast(({ heardAt }) => heardAt <= askedAt - LAG_MS)),
         now,

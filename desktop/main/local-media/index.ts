@@ -70,8 +70,8 @@ export function createLocalMedia({ apiFetch, preferences, app, pushToPages, quit
   };
 
   /**
-   * Settles when the music has its volume back and the helper program for music players has ended. If that takes too
-   * long, the app ends its other features meanwhile.
+   * Settles when the music has its volume back and the helper program for music players has ended. Undefined until the
+   * app quits.
    */
   let ending: Promise<void> | undefined;
   const end = async () => {

@@ -105,7 +105,7 @@ test.each([
   const second = startApp();
   second.obsIs('stopped'); // The streamer presses Stop, and the app waits for an OBS that may still connect.
   vi.advanceTimersByTime(ranMs);
-  second.obsIs('absent'); // After a Go Live, the app no longer waits.
+  second.obsIs('absent'); // After a Go Live, the app no longer waits for the streamer's OBS.
   second.quit();
   expect(startApp().orders).toEqual(orders);
 });

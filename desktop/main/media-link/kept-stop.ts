@@ -1,6 +1,6 @@
 /**
- * Remembers a Stop when the app restarts. The streamer's OBS then connects again by itself, and must not put the
- * streamer back on air. If the streamer starts OBS only later, the Stop doesn't keep it off air.
+ * Remembers a Stop when the app restarts. If the streamer's OBS connects within a minute after the restart, OBS has
+ * probably done so by itself, and the app keeps OBS off air. A later connection counts as a new stream.
  */
 import { every } from '#platform/os/every.ts';
 import type { Preferences } from '../app/preferences.ts';
@@ -81,8 +81,8 @@ export function createKeptStop(
           return;
         }
         const isThere = streaming.streamerObs !== 'absent';
-        // Right after the app's start, the streamer's OBS may still be trying to connect, even if the media process no
-        // longer expects it after a Go Live.
+        // After the app's start, the streamer's OBS may still be trying to connect, until it has connected once or a
+        // minute has passed.
         const isAbsenceSure = hasObsCome || performance.now() - startedAt >= CONNECT_MS;
         if (isThere || isAbsenceSure) noteObs(isThere);
         if (isStopped() !== isKept) keep();

@@ -98,7 +98,8 @@ export class StandingOrder {
     const calls: Call[] = [];
     if (delayTargetSec > 0) calls.push(['restoreDelay', [delayTargetSec]]);
     if (streamerObs !== 'absent') calls.push(['expectStreamerObs', []]);
-    // A Stop before the Go Live is repeated too: if the Go Live is cancelled, the streamer's OBS must go off air again.
+    // Also tells the new media process of a Stop that the streamer pressed before Go Live. If the Go Live is cancelled,
+    // the streamer's OBS must stay off air.
     const isObsStopped = streamerObs === 'stopped' || isObsStopSuspended;
     const isStopBefore = isObsStopped || (this.#isStopBefore && streamerObs !== 'absent');
     if (order === 'stop' || this.#isStop || isStopBefore) calls.push(['stopFanOutOnly', []]);

@@ -114,8 +114,8 @@ export function createBuilder(world: BuilderWorld) {
     const shown = inObs.shown(sceneId)?.scene;
     const known = [...(shown?.sources ?? []), ...(service.latest(sceneId)?.sources ?? [])];
     const source = known.find(({ id }) => id === sourceId);
-    // If the app doesn't know the scene or the overlay, or if the scene can be edited only in OBS, the app doesn't
-    // rebuild the scene. `handle.setOverlay` fails if the scene in OBS lacks the overlay.
+    // The app doesn't rebuild the scene if the scene can be edited only in OBS, or if the scene or the overlay is
+    // unknown. The app then only shows or hides the overlay in OBS, which fails if the scene in OBS lacks the overlay.
     if (!shown || !source || inObs.isEditedAlone(sceneId, shown)) {
       await handle.setOverlay(sceneId, sourceId, visible, inObs.inputOf(sceneId, sourceId));
       return inObs.setVisible(sceneId, sourceId, visible);

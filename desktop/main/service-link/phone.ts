@@ -16,7 +16,10 @@ export interface PhoneWorld {
 }
 
 export interface Phone {
-  /** Starts to fetch the phone's picture, and tries again until somebody is signed in. */
+  /**
+   * Starts to fetch the phone's picture. If that fails, for example because nobody is signed in, the app tries again
+   * every 15 seconds.
+   */
   readonly autoArmIrl: () => void;
   /**
    * Replaces the picture of the previous account's phone with the picture of the new account's phone. Call this

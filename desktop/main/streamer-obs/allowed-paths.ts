@@ -1,6 +1,6 @@
 /**
- * Decides which files the app reads for a page: files that the streamer has picked, and scene collections directly in
- * OBS's folder or in a folder that they have picked.
+ * Decides which files on this PC a page in the app's window may read: files that the streamer has picked, and scene
+ * collections directly in OBS's folder or in a folder that the streamer has picked.
  */
 import { realpathSync } from 'node:fs';
 import { isAbsolute, relative, resolve, sep } from 'node:path';

@@ -15,8 +15,8 @@ const { checkObs, configureObs, applyObsOutput, rollbackObs } = openStreamerObs(
 const RESCALED = 'Rescale=true\nRescaleRes=640x360\n';
 
 /**
- * The texts in `before` and `after` have two sizes: first the size of OBS's canvas, on which scenes are arranged, and
- * then the size in which OBS records.
+ * Each text in `before` and `after` contains two sizes, for example "2560x1440 1920x1080": the size of the canvas on
+ * which OBS arranges scenes, and the size in which OBS records.
  */
 test.each([
   ['scenes of a 1440p screen', '2560x1440 2560x1440', '', '1920x1080', '2560×1440', '2560x1440 1920x1080'],

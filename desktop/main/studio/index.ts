@@ -52,8 +52,8 @@ export interface StudioWorld {
   readonly postDesktopState: () => void;
   readonly tellStreamer: TellStreamer;
   /**
-   * Resolves once the app can receive the studio's picture, and the service has answered the request for the streamer's
-   * settings or the request has failed. The app starts the studio by itself only afterwards.
+   * Resolves when the app has opened its port for OBS and has then tried to read the streamer's settings from the
+   * service. The app doesn't start the studio by itself before that.
    */
   readonly firstStatus: Promise<unknown>;
   readonly markStudioEstablished: () => void;

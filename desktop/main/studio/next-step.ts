@@ -11,13 +11,16 @@ export interface Situation extends Pick<StudioWish, 'isDesired' | 'video'> {
   readonly streamerObs: StreamerObsState;
   /** Whether the streamer's own OBS sends a picture to the app, on air or not. */
   readonly isObsSending: boolean;
-  /** Whether the streamer's settings allow the studio to run without a request. */
+  /**
+   * Whether the studio may run although the streamer hasn't asked for it, for example right after the app's start. The
+   * streamer chooses that in the settings.
+   */
   readonly obsAtLaunch: boolean;
   /** Whether the streamer has turned the studio off, and no studio has been started since then. */
   readonly isTurnedOff: boolean;
   /**
-   * Whether a studio is missing that the streamer hasn't turned off, for example because it has made way for the
-   * streamer's own OBS.
+   * Whether the app has ended the studio by itself or couldn't start it. For example, the app ends the studio when the
+   * streamer goes live from their own OBS.
    */
   readonly isMissed: boolean;
 }

@@ -143,8 +143,8 @@ export function createPortrait(world: PortraitWorld): Portrait {
     look,
     setPreview(isOpen) {
       isPreviewed = isOpen;
-      // When a preview is opened, the app starts the hidden OBS for the portrait picture at once. When a preview is
-      // closed, this OBS keeps running until the next regular check, because the streamer may soon open the preview
+      // A second hidden OBS makes the portrait picture. The app starts this OBS as soon as a preview opens. After the
+      // preview has closed, this OBS runs until the next regular check, because the streamer may soon open the preview
       // again.
       if (isOpen) void look();
     },

@@ -8,7 +8,7 @@ import type { RunningStudio } from './studio-obs.ts';
  */
 export interface StudioListener {
   readonly began: (studio: RunningStudio) => void;
-  /** Called when OBS is about to end, even when the app quits. OBS still answers, unless it has died. */
+  /** Called just before the app ends OBS, so OBS still answers requests. Also called after OBS has crashed. */
   readonly ending: () => void;
   readonly ended: () => void;
   /** Called with each status that the service sends while the studio runs. */

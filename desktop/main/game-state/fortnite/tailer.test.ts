@@ -65,7 +65,7 @@ test('a log that appears later is read from its beginning, unless it is too larg
   late.write(`${MARKER}\n`.padEnd(MAX_CATCHUP_BYTES, 'x'));
   late.look(5);
   expect(late.readings).toHaveLength(1);
-  // The rest of the log is a single line that is far too long. The app logs only that.
+  // The app logs a single message, which says that a line of Fortnite's log is too long.
   expect(said()).toHaveLength(1);
 
   const old = follow();

@@ -7,8 +7,8 @@ export interface Absence {
   /** How many lists of running programs in a row didn't contain the game that the app last reported to the service. */
   readonly beats: number;
   /**
-   * How many lines of Fortnite's log the app had read when Fortnite was last missing from the list of running programs.
-   * It is -1 in all other cases.
+   * How many lines of Fortnite's log the app had read at its latest check of the running programs. It is -1 if Fortnite
+   * was running at that check, or if the app last reported another game.
    */
   readonly lines: number;
 }

@@ -90,10 +90,7 @@ export function createVisionDoor({ shadow, report, ...window }: VisionDoorWorld)
   };
 }
 
-/**
- * Makes a report from what the page in the hidden window has recognised in the game's picture. Leaves out fields that
- * the app doesn't know.
- */
+/** Makes a report from what the page in the hidden window has recognised in the game's picture. */
 function reportOf(game: string, reading: Readonly<Record<string, unknown>>): GameStateReport {
   const event = filledText(reading.event);
   const window = windowOf(reading);

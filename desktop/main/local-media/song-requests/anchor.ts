@@ -1,6 +1,6 @@
 /**
- * Picks the music player that gives way to viewers' song requests, and tells all who need to know: the rules for
- * requests, the helper program, and the display for viewers.
+ * Picks the music player that the app pauses or makes quieter for viewers' song requests. Viewers also see which song
+ * this player plays.
  */
 import type { LocalMediaEvent, MediaPolicyView } from '#protocol/local-media.ts';
 import type { Supervisor } from '../helper/supervisor.ts';

@@ -27,8 +27,8 @@ export interface Player {
    */
   readonly pause: (sessionId: string, pause: () => Promise<boolean>) => Promise<void>;
   /**
-   * Ends the effect of `pause`: the music player no longer counts as paused. Call this function when the app tells the
-   * player to play again.
+   * Forgets that the app has paused the music player, but doesn't start the music. Call this function when the app
+   * tells the player to play again.
    */
   readonly forgetPause: (sessionId: string) => void;
 }

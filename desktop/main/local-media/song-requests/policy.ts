@@ -186,7 +186,8 @@ export function createMediaPolicy(): MediaPolicyEngine {
     console.log('[media-policy] taking over at the track boundary');
     hasSongEnded = false;
     hasYielded = true;
-    // The music must pause first, since the song request starts as soon as the service no longer keeps it waiting.
+    // The streamer's music must pause before the app allows the service to play song requests, because the service then
+    // starts a request at once.
     pause();
     release();
   };

@@ -80,8 +80,8 @@ export function createSongRequests({ apiFetch, preferences, quitting, ...world }
       return;
     }
     knownAt = performance.now();
-    // Updates the list of song requests before the settings. If the app first read in the settings that it must control
-    // another music player, it could start music during a song request.
+    // If the settings name another music player, the app lets the old player play again, unless a song request is
+    // playing. The app must therefore update the song requests before the settings.
     await perform(engine.setQueue(readQueue(data)));
     const settings = readSettings(data);
     if (settings) await anchor.setSettings(settings);

@@ -49,7 +49,8 @@ export interface BringUp extends SceneCompiler, SoundWish {
   /** This signal is aborted when the start of the studio is called off, or when OBS has ended. */
   readonly until: AbortSignal;
   /**
-   * Returns whether the start of the studio was called off. If so, the app blames no source for an error that follows.
+   * Returns whether the start of the studio was called off. If so, the app doesn't blame a later error on a camera or
+   * another source in a scene.
    */
   readonly isCalledOff: () => boolean;
 }

@@ -36,8 +36,8 @@ export interface ApplySceneOptions {
   /** Whether OBS shows the scene after it was built. The default is true. */
   readonly activate?: boolean;
   /**
-   * Whether the app rebuilds the scene even if the streamer edits it only in OBS. By default, such a scene stays as it
-   * is in OBS.
+   * Some scenes can be edited only in OBS, and the app usually leaves them as they are. If `fromModel` is true, the app
+   * rebuilds even such a scene.
    */
   readonly fromModel?: boolean;
   /**

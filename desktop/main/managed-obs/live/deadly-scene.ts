@@ -34,8 +34,9 @@ export class DeadlyScene {
   }
 
   /**
-   * Notes that OBS has died while it showed the scene, or while it started with the scene. If the scene was only a
-   * replacement, OBS dies of something else: the function then returns the replaced scene, which OBS must show again.
+   * Notes that OBS has died while it showed the scene or started with it. If OBS showed the scene only in place of
+   * another scene that seemed to kill OBS, the other scene wasn't the cause. The function then returns the other scene,
+   * so that OBS shows it again.
    */
   blame(scene: string | undefined): string | undefined {
     const replaced = this.#replaced;

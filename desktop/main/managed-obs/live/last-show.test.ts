@@ -105,8 +105,8 @@ test.each([
   await vi.advanceTimersByTimeAsync(10_000);
   vi.useRealTimers();
   show.forget();
-  // The app remembers the scene `program`. But OBS will start with the scene that is active in the service, because
-  // `isOvertaken` is true.
+  // The app remembers the last scene that OBS showed for some seconds. But `isOvertaken` is true, which means that OBS
+  // will start with the scene that the streamer has chosen in the service.
   expect([show.program, show.isOvertaken]).toEqual([program, true]);
 });
 

@@ -64,7 +64,9 @@ export class LastShow {
     return this.#program;
   }
 
-  /** Whether OBS must start with the scene that is active in the service, and not with the scene `program`. */
+  /**
+   * Whether OBS must start with the scene that is active in the service, and not with the scene that OBS showed last.
+   */
   get isOvertaken(): boolean {
     return this.#isOvertaken;
   }

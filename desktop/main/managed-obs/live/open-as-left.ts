@@ -54,8 +54,8 @@ const sceneNames = ({ sources }: Saved): string[] =>
 const leftScene = (show: LastShow, isOurs: boolean) => (isOurs && show.isOvertaken ? undefined : show.program);
 
 /**
- * Hides all items that the streamer has hidden or removed in OBS. Call this function before the service's scenes are
- * added, because they may say that an item is visible again.
+ * Hides all items that the streamer has hidden or removed in OBS. Call this function before the app adds the service's
+ * scenes: if the service says that an item is visible again, the item must be visible.
  */
 export function hiddenAsLeft(last: LastCollection, { putAway }: Pick<LastShow, 'putAway'>): LastCollection {
   const isHidden = (holder: Saved, { id }: Saved) => putAway.isHidden(holder.name, id);

@@ -1,6 +1,6 @@
 /**
- * Remembers where viewers see the items of the scene on program. In OBS's studio mode the streamer may have moved these
- * items in the preview already. After a crash, OBS would otherwise show viewers the new places at once.
+ * Remembers where viewers see each item of the current scene. In OBS's studio mode, the streamer may have moved items
+ * in the preview already. After a crash, OBS would otherwise show viewers the new places at once.
  */
 import { isDeepStrictEqual } from 'node:util';
 import type { ObsClient, ObsData, ObsEvent } from '../connection/obs-client.ts';
@@ -38,8 +38,9 @@ export class SeenPlaces {
   }
 
   /**
-   * Asks OBS where the items of the scene on program are, and remembers the answer. Call this function only while the
-   * preview has no moved items, because OBS would tell their new places, which viewers don't see yet. Never throws.
+   * Asks OBS for the places of all items in the scene that viewers see, and remembers them. Call this function only
+   * while the streamer has moved no items in the preview. Otherwise OBS would tell the new places, which viewers don't
+   * see yet. Never throws.
    */
   async look(obs: Obs): Promise<void> {
     this.#moved.clear();
@@ -55,7 +56,8 @@ export class SeenPlaces {
 
   /**
    * Moves the items of the scene `sceneName` in a restarted OBS to the places where viewers last saw them. Call this
-   * before viewers see the scene. `former` maps each input's new name to its name before the restart. Never throws.
+   * function before viewers see the scene. `former` maps each input's new name to its name before the restart. Never
+   * throws.
    */
   async restore(obs: Obs, sceneName: string | undefined, former: ReadonlyMap<string, string>): Promise<void> {
     const seen = this.#seen;

@@ -157,8 +157,8 @@ export class StudioSound {
   }
 
   /**
-   * Changes OBS's recording settings at a Go Live, unless they are right already. Usually the app has written them into
-   * OBS's profile before OBS started.
+   * Changes OBS's recording settings to `parameters`, if OBS has other values. If `goLive` is false, the function only
+   * logs the difference, because OBS must interrupt its stream for such a change.
    */
   async #adopt(parameters: readonly ProfileParameter[], goLive: boolean): Promise<void> {
     const changed: ProfileParameter[] = [];

@@ -8,7 +8,10 @@ import { readText, savedCollections, scenesDir, writeFiles } from './files.ts';
 
 const STARTS_WITH_STREAM = /("autoStartStreamTimer"\s*:\s*)true/;
 
-/** Changes all scene collections of the studio's OBS, since OBS saves the timer in them. Never throws. */
+/**
+ * OBS has a timer that can end its stream. Turns off that timer in all scene collections of the studio's OBS. Never
+ * throws.
+ */
 export async function disableOutputTimer(baseDir: string): Promise<void> {
   for (const name of savedCollections(baseDir)) {
     const path = join(scenesDir(baseDir), name);

@@ -129,8 +129,8 @@ function createNamer(
       .filter((name) => !grouped.has(nameOf(name)))
       .toSorted((a, b) => Number(namesBeside.has(nameOf(b))) - Number(namesBeside.has(nameOf(a))));
     const alike = left.findLast((name) => isShown.get(nameOf(name)) === visible) ?? left.at(-1);
-    // If a scene showed the input `Mic` three times, there are three new names for `Mic`, one for each item. An item in
-    // a group gets one of these names only if enough names are left for the items outside of groups.
+    // If a scene shows the input `Mic` three times, the new scene file has three names for `Mic`. Items outside of
+    // groups get these names first. An item in a group gets a name of its own only if a name is left.
     const free = left.length > beside.length ? alike : undefined;
     if (free !== undefined) grouped.add(nameOf(free));
     const name = free ?? names.at(-1);

@@ -132,8 +132,8 @@ export class HangRecovery {
       this.#entries = [...this.#entries, { sceneId: id, sourceId, kind: filledText(kind) ?? '', action, ...isFinal }];
       seeded += 1;
     }
-    // The app stores the sources that made OBS hang only after OBS has started well without them. Because of that good
-    // start, the next start of OBS may include these sources once more.
+    // The saved sources have made OBS hang in an earlier run of the app. The app saved them only after OBS had started
+    // well without them, so the next start of OBS may include them once more.
     this.startWentWell();
     if (seeded === 0) return;
     console.log(

@@ -164,8 +164,8 @@ const REQUESTS_OF = {
 } as const satisfies Record<ObsSceneOp['op'], readonly string[]>;
 
 /**
- * Returns the types of requests that can rebuild the scene in a running OBS without stopping the stream. The app itself
- * rebuilds scenes with `buildScene`, which never removes a scene.
+ * Returns the types of requests that could rebuild the scene in a running OBS. The app itself doesn't use this list,
+ * but rebuilds scenes with `buildScene`.
  */
 export function liveApplyRequestTypes(
   ops: readonly ObsSceneOp[],

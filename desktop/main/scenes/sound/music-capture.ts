@@ -70,8 +70,8 @@ export const ensureMusicAudioCapture = answering(
         inputSettings,
         sceneItemEnabled: true,
       });
-      // Selects the window of this app, which plays the music, in the new input. If that fails, OBS still finds the app
-      // by the file name in `inputSettings`.
+      // The app itself plays the music, so it selects its own window in the new input. If that fails, OBS still finds
+      // the app by the name of its program file.
       await pointAtApp(obs, exeName).catch(() => undefined);
       return done('created');
     }

@@ -24,7 +24,7 @@ export interface SoundWorld {
 }
 
 export function soundHandlers({ runningObs, isStudioUp, ownProgram, platform = process.platform }: SoundWorld) {
-  // OBS has the kind of input that captures the app's music only on Windows.
+  // To capture the music that this app plays, OBS needs a kind of input that exists only on Windows.
   const isSupported = platform === 'win32';
   const exeName = isSupported ? musicCaptureExeName(ownProgram) : '';
   const studio = () => {

@@ -227,8 +227,8 @@ function pageSize({ nativeSettings }: ObsItem): Size {
 }
 
 function withContent(source: SceneSource, built: CreateInputOp, item: ObsItem): SceneSource {
-  // A page may be stored as a source of the type `obs-native`, for example because the streamer has cropped it. The
-  // source then keeps that type.
+  // A browser source of OBS may have the type `obs-native` at the service, for example because the streamer has cropped
+  // it in OBS. The app keeps that type.
   const asItIs = source.type === 'obs-native' && item.kind === 'browser_source' && { classification: source.type };
   const content = contentOf({ ...item, ...asItIs });
   const inputKind = isSameKind(built.kind, item.kind) ? item.kind : built.kind;
@@ -280,8 +280,8 @@ function readNewItems(known: Known, found: Found) {
 }
 
 /**
- * Returns true if the item has no size at the moment, for example because the captured game isn't running. Audio
- * captures never have a size.
+ * Returns true if the item has no size yet, for example because the captured game isn't running. Returns false for
+ * inputs that capture only sound, which never have a size.
  */
 const isWaiting = ({ kind, browserSize }: ObsItem) => browserSize?.w === 0 && !/(in|out)put_capture$/.test(kind);
 
