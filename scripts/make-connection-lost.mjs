@@ -19,8 +19,9 @@ const TEXT = '0xf4efe9';
 const SIGNAL = [255, 180, 92];
 
 /**
- * Returns ffmpeg's instructions for drawing the picture. Everything stands in the middle square, because an upright
- * stream shows only that square. Below the text there is room for a countdown.
+ * Returns ffmpeg's instructions for drawing the picture. Everything stands in the middle square: for a stream of
+ * another size, the app keeps only this square and fills the rest with the background colour. Below the text there is
+ * room for a countdown.
  * @param {import('../shared/irl/cards/card-profile.ts').CardProfile} profile
  * @param {number} seconds
  */

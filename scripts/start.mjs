@@ -50,7 +50,7 @@ if (isLinux && !process.env.VESK_MEDIA_HELPER) {
   Object.assign(env, music.env, { VESK_MEDIA_HELPER: join(root, 'dist/dev/media-helper.js') });
   closeMusic = music.close;
 }
-// Runs the app in Electron. On Linux the app uses Chromium in place of Electron.
+// Runs the app: on Linux with Chromium, elsewhere in Electron.
 const program = isLinux ? ['dist/main.js'] : ['node_modules/electron/cli.js', '.'];
 // Starts the app in a process group of its own, so that Ctrl+C reaches only this script. This script then asks the app
 // to quit, and the stand-in for the service runs until the app has ended.

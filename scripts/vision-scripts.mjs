@@ -16,7 +16,8 @@ const keyOf = (/** @type {string} */ file) =>
   file.replace(/^.*vision-|\.ts$/g, '').replace(/-(\w)/g, (_, letter) => letter.toUpperCase());
 
 /**
- * Makes each script use the functions of the other scripts from `VeskVision`, so that it contains no copy of them.
+ * Makes each script take the functions of the other scripts from the global object `VeskVision`. Otherwise, each script
+ * would contain a copy of these functions.
  * @type {import('esbuild').Plugin}
  */
 const siblings = {

@@ -178,7 +178,10 @@ export interface PresencePollerStatus {
 
 export interface VisionWindowStatus {
   readonly alive: boolean;
-  /** Whether the hidden window is closed for now, because it crashed or could not be opened. */
+  /**
+   * Whether the hidden window in which a page watches the game's picture is closed for now, because the window crashed
+   * or could not be opened.
+   */
   readonly gone: boolean;
   readonly recreatedAt: number;
 }

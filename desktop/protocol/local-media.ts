@@ -117,9 +117,9 @@ export interface MediaPolicyState {
   readonly backupMode: MusicBackup;
   readonly resumesLocalOnDrain: boolean;
   /**
-   * Empty if a song requested by viewers may start at once. Otherwise, such a song waits until the current song in the
-   * streamer's own music player ends. "idle" means that no requested song is waiting yet. "unbounded" means that nobody
-   * knows when the current song ends.
+   * Empty if a song that viewers request would start at once. Otherwise, the current song of the streamer's own music
+   * ends first. "idle" means that viewers have requested no song yet, and "unbounded" that nobody knows when the
+   * current song ends.
    */
   readonly holdReason: '' | 'idle' | 'unbounded' | 'waiting-for-boundary';
   /** The time until the song in the streamer's own player ends, in milliseconds. Null if it is unknown. */

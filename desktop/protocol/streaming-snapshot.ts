@@ -94,10 +94,7 @@ export interface ShadowState {
    */
   readonly isGoLiveForObs: boolean;
   readonly streamerObs: StreamerObsState;
-  /**
-   * Whether the streamer's OBS may go on air only because of the latest Go Live. If that Go Live is cancelled, an
-   * earlier Stop keeps OBS off air again.
-   */
+  /** Whether an earlier Stop will keep the streamer's OBS off air again if the streamer cancels the latest Go Live. */
   readonly isObsStopSuspended: boolean;
   /** Whether the streamer's OBS sends its picture to the app now, on air or not. */
   readonly isObsSending: boolean;

@@ -349,8 +349,9 @@ export class IrlSession {
   }
 
   /**
-   * Tells whether the program may change to the size of this source. It may not while another live source has the
-   * program's size. A source that wasn't on air last has to wait, because the last source may come back.
+   * Tells whether the program may change to the size of this source. The program keeps its size while another live
+   * source has that size. Otherwise, the source that viewers saw most recently may change the size at once. Every other
+   * source has to wait for a while, because the most recent source may come back.
    */
   #mayResizeTo(slot: string): boolean {
     const isOtherLeft = [...this.#slots.keys()].some(

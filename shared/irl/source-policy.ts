@@ -12,9 +12,8 @@ export const FALLBACK = 'FB';
 
 interface PolicyTiming {
   /**
-   * For how many milliseconds at least `isHealthy` must be false for the source on air before the program changes to
-   * another source. A source that the streamer has chosen by hand must send for at least as long before the program
-   * shows it.
+   * If the source on air fails, the app waits this many milliseconds before it changes to another source. A source that
+   * the streamer has chosen by hand must also send for this long before viewers see it.
    */
   readonly failoverDebounceMs: number;
   /** How many milliseconds the preferred source must be live without a break before the program returns to it. */

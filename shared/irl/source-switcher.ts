@@ -64,8 +64,8 @@ export class SourceSwitcher {
   readonly #card: CardLoop;
   readonly #sources = new Map<string, Source>();
   /**
-   * Whether viewers get nothing from the source on air, because the source has reset its clock or changed its size. The
-   * source goes on with its next key frame, if the program accepts the size of its picture.
+   * True after the source on air has reset its clock or changed the size of its picture. Viewers then get nothing from
+   * this source until its next key frame, or for longer if the program can't change to the new size.
    */
   #isInterrupted = false;
   #fbTags: readonly FlvTag[];

@@ -29,8 +29,8 @@ export interface CloudRelayConfig {
 }
 
 /**
- * Tells whether the service's settings ask for neither the relay nor the studio. If the relay was on before, the
- * broadcast is over, and this PC must not send to the platforms in place of the relay.
+ * Tells whether the service's settings ask neither for the relay nor for a studio, on this PC or in the cloud. If the
+ * relay was on before, the broadcast is over, and this PC must not send to the platforms in place of the relay.
  */
 export function endsBroadcast({ enabled, shared }: CloudRelayConfig): boolean {
   return !enabled && shared?.studioDesired === false && shared.cloudEnabled === false;

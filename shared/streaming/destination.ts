@@ -97,8 +97,9 @@ export function parseDestinationKey(answer: unknown): DestinationKey | null {
 }
 
 /**
- * Removes the stream key from the end of an address, or the "{stream_key}" with which Twitch lists its servers. Also
- * writes the protocol in small letters: phones begin a text with a capital letter, and ffmpeg doesn't know "Rtmp".
+ * Removes the stream key from the end of an address, because the app itself adds the key to the address for ffmpeg.
+ * Twitch lists its servers with "{stream_key}" at the end, which is removed as well. Also writes the protocol in small
+ * letters: phones begin a text with a capital letter, and ffmpeg doesn't know "Rtmp".
  */
 function correctedAddress(serverUrl: string, streamKey: string): string {
   const address = serverUrl.replace(/^rtmp[a-z]*:/i, (protocol) => protocol.toLowerCase());

@@ -67,7 +67,7 @@ test('no other program can take the place of the hidden OBS when its picture sta
   await isRefused(url);
   studio.process.kill('SIGCONT');
   const shown = studio.frame();
-  // Describes the state of the frozen program for the error message, because sometimes the program doesn't continue
+  // The error message tells the state of the ffmpeg that the test has paused, because ffmpeg sometimes doesn't continue
   // after `SIGCONT`.
   const state = () => readFileSync(`/proc/${studio.process.pid}/stat`, 'utf8') + studio.errors();
   await eventually(() => expect(studio.frame(), state()).toBeGreaterThan(shown + 30));

@@ -8,15 +8,15 @@ import { startMediaPlane, type MediaPlane } from '../support/media-plane.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
 
 /**
- * Where the picture of the streamer's OBS goes. With `studio`, the picture comes from the hidden OBS and goes to the
- * platforms.
+ * The way of the picture: from the streamer's OBS straight to the platforms, from the streamer's OBS to the relay, or
+ * from the hidden OBS to the platforms (`studio`).
  */
 export type Way = 'platforms' | 'relay' | 'studio';
 
 export interface DelayedPlane extends MediaPlane {
   /**
-   * The streams that the platform has received, or the relay if the broadcast goes through one. The oldest stream comes
-   * first.
+   * The streams that have arrived at the platform, or at the relay if the broadcast goes through a relay. The oldest
+   * stream comes first.
    */
   readonly streams: () => readonly ReceivedStream[];
   /** Waits until viewers see the stream with a delay of this many seconds. */

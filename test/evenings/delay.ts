@@ -27,13 +27,13 @@ export class Delay {
   #changedAt = 0;
   /** Pictures that were recorded before this time may reach viewers without a delay. */
   #since = 0;
-  /** If a source has come or gone after this time, the stream delay may be almost zero. */
+  /** If a source has come or gone since this time, the test accepts even a stream delay of almost zero. */
   #steadyFrom = 0;
   /** The stream delay that the app last reported, in seconds. */
   #targetSec = 0;
   /**
-   * When the streamer last set a longer stream delay. After a source has failed, the program gets its full delay back
-   * only when the streamer sets a longer delay.
+   * When the streamer last raised the stream delay, for example from 13 s to 28 s. After a source has failed, the delay
+   * can stay too short until the streamer raises it.
    */
   #raisedAt = 0;
   /**
@@ -43,8 +43,8 @@ export class Delay {
   #isDrained = false;
   #isUsed = false;
   /**
-   * The stream delay that the streamer wants, in seconds. Undefined if nobody can tell, for example after two changes
-   * within seconds.
+   * The stream delay that the test expects from the app, in seconds. Undefined if the test accepts any delay, for
+   * example after two changes within seconds.
    */
   #wantedSec: number | undefined;
 

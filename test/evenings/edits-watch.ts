@@ -39,8 +39,8 @@ export class EditsWatch {
   /** When each scene lost its last group. Infinity while the scene has a group. */
   readonly #lastGroupGoneAt = new Map<number, number>();
   /**
-   * The groups with a source that the streamer has put into the group right after adding it. The service never learns
-   * of such a source.
+   * The streamer has added a source in OBS and has moved this source into one of these groups at once. The service
+   * never learns of such a source.
    */
   readonly #unseenGroups = new Set<string>();
   /**
@@ -93,8 +93,8 @@ export class EditsWatch {
   say(device: Device, key: string, value: Value): void {
     if (device === 'OBS' && this.#uncheckedInObs.has(key.slice(0, key.lastIndexOf(' ')))) {
       this.wishes.forget(key);
-      // No fault: a copy that the streamer pastes in OBS can get lost if another device deletes the source at the same
-      // moment.
+      // If the streamer pastes a copy in OBS while another device deletes the source, the test accepts that the copy
+      // gets lost.
       if (!key.endsWith(' there') || value !== true) return;
       this.wishes.say(device, key, value);
       return this.wishes.loseSight(key);
@@ -116,7 +116,7 @@ export class EditsWatch {
     this.wishes.say(device, key, value);
   }
 
-  /** Whether OBS has a scene whose webcam nobody has deleted. */
+  /** Whether at least one scene in OBS still has its webcam. */
   get #isWebcamKept(): boolean {
     const { scenes } = this.stage.obs() ?? {};
     return SCENES.some((id) => scenes?.has(obsName(id)) && this.wishes.get(`${id} tag-cam there`)?.value !== false);
@@ -146,8 +146,8 @@ export class EditsWatch {
       this.wishes.allow(`${id} ${tag} there`, known > 0);
       this.wishes.allow(`${id} ${tag} copies`, known);
     }
-    // Whether OBS and the service must have the same number of copies. Hidden sources and sources without their plugin
-    // can be missing in OBS.
+    // Whether the scene must contain this source equally often in OBS and at the service. A hidden source, or a source
+    // whose plugin isn't installed, can be missing in OBS.
     const isCounted = tag !== 'tag-cam' && atService.every((source) => source.visible && !isMissing(source));
     if (!isCounted) this.wishes.forget(`${id} ${tag} copies`);
     if (atService.length < 2) return;
@@ -165,8 +165,8 @@ export class EditsWatch {
 
   oneIsTakenOutElsewhere(id: number, tag: string): void {
     this.forgetSettings(id, tag);
-    // No fault: if the streamer has just deleted one copy of the source in OBS and another copy on the phone, it is
-    // possible that no copy is left.
+    // If the streamer has just deleted one copy of the source in OBS and another copy on the phone, the test accepts
+    // that no copy is left.
     const obs = this.stage.obs();
     const said = this.wishes.get(`${id} ${tag} copies`)?.value;
     const left = obs?.collection === HOME ? withGrouped(obs, id, tag).length : Number(said);
@@ -311,8 +311,8 @@ export class EditsWatch {
       if (goneAt > since - UNSEEN_MS) this.#lastGroupGoneAt.set(id, Infinity);
     for (const key of this.wishes.keys.filter((each) => each.endsWith(' there'))) {
       const { value, isUnseen } = this.wishes.get(key) ?? {};
-      // No fault: if the app has missed that a source was deleted, the source comes back without the settings that only
-      // OBS had.
+      // If the app has missed that a source was deleted, the test accepts that the source comes back without the
+      // settings that only OBS had.
       const thing = key.replace(/ there$/, '');
       if (isUnseen && value === false) this.wishes.forget(`${thing} cropLeft`, `${thing} drawn`);
     }
@@ -407,8 +407,8 @@ export class EditsWatch {
     if (isInObsAlone(key)) return this.#inObsAlone(key);
     const sources = sourcesOf(this.sceneAt(Number(id)), tag);
     if (field === 'there') return [sources.length > 0];
-    // No fault: after the streamer has deleted a copy on another device, OBS and the service can have different numbers
-    // of copies.
+    // After the streamer has deleted a copy on another device, the test accepts different numbers of copies in OBS and
+    // at the service.
     if (field === 'copies') return this.#takenOutElsewhere.has(`${id} ${tag}`) ? [] : [sources.length];
     const values = sources.map((source) => ({ ...source, ...recordOf(recordOf(source).nativeSettings) }) as never);
     return values.flatMap((source) => source[field] ?? []);

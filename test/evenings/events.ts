@@ -154,7 +154,8 @@ export function troubles(random: Random, stage: Stage, streamer: Streamer, watch
     const trouble = () => [stage.isReachable(host), stage.serverOf(host).isStuck].join();
     const before = trouble();
     begin(host);
-    // No fault: viewers can see nothing for a while after the server of a platform or a relay has begun to fail.
+    // After the server of a platform or a relay has begun to fail, the test accepts that viewers see nothing for a
+    // while.
     if (trouble() !== before) watch.excuse(FAILOVER_MS);
   };
   const allIsWell = () => {

@@ -57,8 +57,8 @@ export class LineWatch {
   }
 
   #judge(ffmpeg: PaperFfmpeg, isTold: boolean): string | undefined {
-    // No fault: after the PC has slept, the app may not know how late an ffmpeg is, for example because the ffmpeg
-    // started just before the sleep.
+    // After the PC has slept, the test accepts that the app doesn't know how late an ffmpeg is, for example because the
+    // ffmpeg started just before the sleep.
     const unknown = { lateMs: this.#hasSlept ? -Infinity : 0, inTimeMs: 0 };
     const before = (this.#hasSlept ? undefined : this.#behind.get(ffmpeg)) ?? unknown;
     const lateMs = ffmpeg.lagMs >= LATE_MS ? before.lateMs + FRAME_MS : 0;

@@ -47,7 +47,7 @@ export class PaperAccount {
   readonly #delays: DelayWish[] = [];
   /**
    * Since when the app has certainly known the stream delay that was last set on the phone. Undefined if the app hasn't
-   * read the delay yet, and 0 if there is none.
+   * read this delay yet, and 0 if no delay was set on the phone.
    */
   delayReadAt: number | undefined = 0;
   /** The latest answer that the app got to each request for this account. The keys are the paths of the requests. */

@@ -80,8 +80,8 @@ export class PaperPc {
     if (this.isPortTaken || this.#ingest) return undefined;
     const ingest = new PaperServer(thisProcess());
     this.#ingest = ingest;
-    // A process that has closed its server closes the same server again when the process ends. A newer server may be
-    // open by then, and must stay open.
+    // Called when the server is closed, and called a second time when the app's process ends. By then, `#ingest` may be
+    // a newer server, which must stay.
     ingest.onClose(() => this.#ingest === ingest && (this.#ingest = undefined));
     return ingest;
   }

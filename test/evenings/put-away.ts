@@ -123,8 +123,8 @@ export class PutAway {
   }
 
   /**
-   * Checks what viewers see after the app has started OBS again. Nothing that the streamer had hidden, muted or left
-   * may come back.
+   * Checks what viewers see after the app has started OBS again. What the streamer had hidden or muted must stay so,
+   * and a scene that the streamer had left must not come back.
    */
   #begin(obs: PaperObsProgram): void {
     if (obs === this.#obs) return; // OBS wasn't started again. It has only begun to send its picture again.
@@ -161,8 +161,8 @@ export class PutAway {
   }
 
   /**
-   * Whether the latest OBS may have shown a replacement for a scene with which OBS had failed to start. If OBS crashes
-   * with the replacement too, the app returns to the replaced scene, which viewers may never have seen.
+   * Whether the crashed OBS may have shown a replacement scene, because OBS had failed to start with the original
+   * scene. After such a crash, the app may return to the original scene, which viewers may never have seen.
    */
   get #wasReplacement(): boolean {
     return (this.#obs?.failedStarts ?? 0) >= 2 && this.#aliveAt - this.#beganAt < UNPROVEN_MS;

@@ -34,8 +34,8 @@ export interface Broadcast {
  */
 const SIGN_OF_LIFE = /^\/api\/(devices\/.*|streaming\/relay\/(desktop-state|remote-golive\/ack))$/;
 /**
- * The app sends reports on its use to this address. No fault: after a broadcast, a report can name sources that the
- * previous account has left connected.
+ * The app sends reports on its use to this address. After a broadcast, the test accepts a report that names sources
+ * which the previous account has left connected.
  */
 const USAGE = '/api/analytics/desktop-event';
 const CHANGE_MS = 5000;
@@ -139,7 +139,7 @@ export class SignIns {
       ? this.broadcast.isOn() || this.broadcast.isOver()
       : !this.broadcast.isEnding();
     const isAnother = account !== service.signedIn;
-    // Another account can't sign in while nobody can tell whether the broadcast is on or over.
+    // While nobody can tell whether the broadcast is on or over, the test lets no other account sign in.
     if (!app || (isAnother && (!isSure || service.isOwnerUnheard))) return false;
     if (isAnother) this.#keptUntil = steadyNow();
     service.signIn(account);

@@ -78,7 +78,7 @@ export const numberOf = (picture: Uint8Array): number => ((picture[4] ?? 0) << 8
 export class Feed {
   isStalled = false;
   isSoundOnly = false;
-  /** When the source began to send pictures of its present encoder without a break. */
+  /** The time since which the source has sent pictures without a break and with the same encoder. */
   steadySince = steadyNow();
   #heardAt = steadyNow();
   #isHeaderDue = true;

@@ -212,16 +212,16 @@ export class Streamer {
   }
 
   /**
-   * Notes the new stream delay. No fault: the app can ignore the new delay while it doesn't know yet that this PC has a
-   * new owner.
+   * Notes the new stream delay. While the app doesn't know yet that this PC has a new owner, the test accepts that the
+   * app ignores the new delay.
    */
   #changeDelay(sec: number): void {
     this.delay.change(this.stage.service.isOwnerUnheard ? undefined : sec);
   }
 
   /**
-   * Ends the stream delay after viewers have seen the delayed part to its end. They then get the program without a
-   * delay, but miss what happened in the meantime.
+   * Ends the stream delay. Viewers first see everything that the delay still holds, and then the live program. They
+   * never see what happens while the delay empties.
    */
   drainDelay(): boolean {
     return this.#inApp(({ ask }) => {
@@ -232,11 +232,11 @@ export class Streamer {
 
   letStopCutDelay(on: boolean): boolean {
     return this.#inApp(({ ask }) => {
-      // The app may have ended the broadcast just before this press. The delayed part that viewers still get then plays
-      // out as it was set before.
+      // The app may have ended the broadcast just before this press. The press then doesn't change how viewers get the
+      // delayed rest of that broadcast.
       if (this.#mayEnd) this.#goOffAir();
-      // The phone's settings can replace what the streamer chooses on this PC. So if a stream delay was set on the
-      // phone, viewers may see the delayed part after a Stop.
+      // If a stream delay was set on the phone, the phone's settings can replace what the streamer chooses here. The
+      // test then accepts that viewers see the delayed part after a Stop, even if the streamer has turned that off.
       this.delay.playsOut = !on || this.stage.service.account.isDelayAsked;
       ask('delay.drainOnStop', { on: !on });
     });
@@ -382,7 +382,10 @@ export class Streamer {
     return this.app !== undefined && (this.goLive !== 'none' || this.#isObsAllowed);
   }
 
-  /** Whether another account is signed in while no broadcast needs this PC for the first account any more. */
+  /**
+   * Whether another account is signed in, and the broadcast of the previous account is over or may be over. This PC can
+   * then begin to work for the signed-in account.
+   */
   get #isHandedOver(): boolean {
     return !this.stage.service.isOwnerSignedIn && !this.isBroadcastDue;
   }
@@ -449,7 +452,8 @@ export class Streamer {
     this.#mayEnd = true;
     // Whether the streamer's OBS can begin a broadcast of its own after the app has ended the present broadcast.
     const isObsLeft = isCardOver && this.goLive !== 'none' && this.stage.obs.isStreaming;
-    // No fault: if the app has ended a broadcast without a Stop, the streamer's OBS can be on air without a Go Live.
+    // If the app ends the broadcast without a Stop, the test accepts that the streamer's OBS is then on air without a
+    // Go Live.
     this.#isObsAllowedAfterwards = byItself && (this.#isObsAllowed || isObsLeft);
     if (this.goLive === 'ordered') this.goLive = 'unsure';
   }
@@ -482,8 +486,8 @@ export class Streamer {
     const isOwnerSure = !this.#isHandedOver && !this.stage.service.isOwnerUnheard;
     if (!isOwnerSure || feeds.some(({ hasPicture }) => !hasPicture)) this.delay.wait();
     const isDelayKept = !this.app || this.delay.look(this.stage.service.account.delayReadAt, delayTargetSec);
-    // Finds out whether the streamer's OBS has been disconnected or without a picture for too long. If another account
-    // is signed in, the app may then end the broadcast.
+    // Finds out whether the streamer's OBS has been disconnected or without a picture for too long. If the account that
+    // began the broadcast is no longer signed in, the app may then end the broadcast.
     if (obs.feed || !this.#isObsAllowed) this.#obsConnectedAt = steadyNow();
     if (obs.feed?.hasPicture || !this.#isObsAllowed || this.goLive !== 'none') this.#obsPictureAt = steadyNow();
     const isSeen = !delayDraining && [...this.stage.pc.ffmpegs].some(({ isPull }) => !isPull);
@@ -495,8 +499,8 @@ export class Streamer {
     const isFollowed = this.#isObsReleased || this.app?.streaming.shadow.isGoLiveOrdered !== false;
     if (isFollowed || this.goLive === 'none') this.#followedAt = steadyNow();
     else if (this.#mayEnd && steadyNow() - this.#followedAt > 2 * HANG_MS) {
-      // The streamer's OBS can stay on air with a broadcast of its own after the app has ended the broadcast of a Go
-      // Live. The stream delay then stays as it is.
+      // When a Go Live is over, the streamer's OBS may stay on air, because the streamer has started to stream in OBS.
+      // The broadcast then goes on with the same stream delay.
       if (this.#isObsAllowedAfterwards && obs.feed) this.#goLiveEnds();
       else this.stopped();
       this.#isObsAllowed = this.#isObsAllowedAfterwards;

@@ -39,7 +39,7 @@ const MOST_LATE_MS = 45_000;
 const STOPPED_MS = 50_000;
 /** How long a broadcast may continue after all sources have gone, in ms. Viewers see the card in that time. */
 const AWAY_MS = DEFAULT_RECONNECT_GRACE_SEC * 1000 + 20_000;
-/** How long after the PC has woken up the test waits before the next event, in ms. */
+/** How long the test waits before the next event after the PC has woken up, in ms. */
 const WAKING_MS = 11_000;
 
 export class StudioJudge {
@@ -70,8 +70,8 @@ export class StudioJudge {
   #recordingSince = 0;
   #refusal: string | undefined;
   /**
-   * The latest time at which the broadcast of the streamer's OBS could be on air. When OBS has stopped sending, the
-   * phone can continue that broadcast.
+   * When the broadcast of the streamer's OBS was last on air, as far as the test can tell. The phone can continue this
+   * broadcast after OBS has stopped sending.
    */
   #obsOnAirAt = -Infinity;
   /** The latest time at which a source was connected or the hidden OBS was running. */
@@ -79,8 +79,8 @@ export class StudioJudge {
   /** Whether viewers have seen a picture since the last Go Live or Stop. */
   #hasBegun = false;
   /**
-   * When the streamer's OBS was started, if it keeps sending after a Stop. Viewers must not see this OBS before the
-   * next Go Live.
+   * The time at which the streamer's OBS began the stream that it was sending at the last Stop. Viewers must not see
+   * this stream before the next Go Live. Undefined if OBS sent nothing.
    */
   #stoppedObs: number | undefined;
   /** Until this time, viewers may still see the last part of a stopped broadcast. */
@@ -124,7 +124,7 @@ export class StudioJudge {
     return this.isOver && this.#now <= this.#endingUntil;
   }
 
-  // The following functions concern the account that is signed in on this PC.
+  // The following functions tell whether the broadcast is on or over, and let another account take over this PC.
 
   /** Whether viewers see the broadcast that the streamer has asked for. */
   get isOn(): boolean {
@@ -143,7 +143,10 @@ export class StudioJudge {
     return this.isOver && this.#now > overAt && !isObsOnItsWay;
   }
 
-  /** Whether another account is signed in and may take over this PC, because the broadcast has ended or may end. */
+  /**
+   * Whether another account is signed in and may take over this PC, because the previous account's broadcast is over or
+   * the app is allowed to end it.
+   */
   get isHandedOver(): boolean {
     return !this.stage.service.isOwnerSignedIn && !this.isLiveDue;
   }
@@ -319,7 +322,10 @@ export class StudioJudge {
 
   // The following functions note events in which the streamer presses no button.
 
-  /** Notes a trouble that can prevent the hidden OBS from going on air, but never ends its broadcast. */
+  /**
+   * Notes a trouble that can keep the hidden OBS from going on air. Such a trouble doesn't end a broadcast that viewers
+   * already see.
+   */
   mayKeepOff(): void {
     const isInterrupted = this.#now < this.#interruptedUntil || !this.stage.studio.isStreaming;
     // Whether viewers see the program. Right after a Stop, what they see can still be the end of the stopped broadcast.

@@ -25,7 +25,7 @@ export function upheavalsInObs(world: EditsWorld): Events {
     watch.obsEnds({ hasDied: options?.hasDied === true, isAway: obs.collection !== HOME });
     return stage.end(options);
   };
-  /** No fault: a source that comes back in OBS can have its old position and size. */
+  /** Makes the test accept that a source comes back in OBS with its old position and size. */
   const allowPlace = (id: number, tag: string, { positionX, boundsWidth }: PaperItem['transform']) => {
     wishes.allow(`${id} ${tag} x`, inFrame(positionX));
     if (boundsWidth) wishes.allow(`${id} ${tag} w`, inFrame(boundsWidth));
@@ -56,7 +56,8 @@ export function upheavalsInObs(world: EditsWorld): Events {
       undos.push(() => {
         if (tag === 'tag-cam' && hasWebcam(obs, id)) return;
         undo();
-        // The source can come back with newer settings, because the streamer may have changed them in another scene.
+        // After the undo, the source can have newer settings, because the streamer may have changed them in another
+        // scene.
         const { level, url, video_device_id: deviceId } = obs.inputs.get(item.input)?.settings ?? {};
         watch.sayCopies(id, tag);
         wishes.allow(`${id} ${tag} there`, wasThere);
@@ -64,7 +65,7 @@ export function upheavalsInObs(world: EditsWorld): Events {
         wishes.allow(`${id} ${tag} visible`, item.isEnabled);
         wishes.allow(`${id} ${tag} level`, Number(level));
         wishes.allow(`${id} ${tag} url`, String(url));
-        // The source can come back with another webcam than the streamer has chosen for this scene.
+        // After the undo, the source can have another webcam than the streamer has chosen for this scene.
         if (wishes.get(`${id} ${tag} deviceId`)) wishes.allow(`${id} ${tag} deviceId`, String(deviceId));
       });
     }),

@@ -55,7 +55,7 @@ export class Watch {
   #undrainedAt = 0;
   #mediaPid = 0;
   #pullEndedAt = 0;
-  /** The latest time at which the app could show a source, whether viewers saw the source or not. */
+  /** When the app last had a source that it could show, whether viewers saw the source or not. */
   #showableAt = 0;
   #sourceConnectedAt = 0;
   /**

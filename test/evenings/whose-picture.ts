@@ -12,8 +12,8 @@ export class WhosePicture {
   /** Whether the streamer has stopped the broadcast of their own OBS, while this OBS keeps sending. */
   #isObsStopped = false;
   /**
-   * Whether the next Go Live can put the hidden OBS on air instead of the streamer's own OBS. True after a Go Live, and
-   * false after a Stop.
+   * Whether the streamer may have pressed Go Live since the last Stop. If the hidden OBS runs, another Go Live can then
+   * show the hidden OBS in place of the streamer's own OBS.
    */
   #mayWantStudio = false;
 

@@ -52,7 +52,8 @@ export class Wishes {
   /** Changes that the test no longer checks. The app can still write them to the service later. */
   readonly #forgotten = new Map<string, Wish>();
   /**
-   * When the service last made the app wait. Changes from before this time can reach the service at any later moment.
+   * When something last kept the app from sending changes to the service, for example a failure of the service. Changes
+   * from before this time can reach the service at any later moment.
    */
   troubledAt = 0;
 
@@ -137,7 +138,7 @@ export class Wishes {
     return undefined;
   }
 
-  /** Returns whether it is possible that the app hasn't sent a change from this device to the service yet. */
+  /** Returns whether the service may still lack a change that the streamer has made on `device`. */
   hasUnwritten(device: Device): boolean {
     return [...this.#wishes.values()].some((wish) => wish.device === device && this.#mayBeUnwritten(wish));
   }

@@ -50,8 +50,8 @@ test('a picture looks as the streamer has arranged it in OBS, also after a page 
   const transforms = new Map(ids.map((id) => [id, anyTransform()]));
   for (const [id, sceneItemTransform] of transforms) {
     const sceneName = `VeskStream-${id}`;
-    // Arranges in every second scene a picture that was added in OBS, and in the other scenes the picture from the
-    // service.
+    // Moves and resizes one picture in each scene: in every second scene a picture that was added in OBS, in the others
+    // the picture from the service.
     const added = { sceneName, inputName: `Added ${id}`, inputKind: 'image_source', inputSettings: { file } };
     const { sceneItemId } = await (id % 2
       ? ask('CreateInput', added)

@@ -1,6 +1,6 @@
 /**
- * Tests OBS's studio mode, in which a scene is prepared before viewers see it. Presses in the app must still take
- * effect at once.
+ * Tests OBS's studio mode, in which the streamer prepares changes before viewers see them. Viewers must still see at
+ * once what the streamer changes in the app.
  */
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';

@@ -251,8 +251,8 @@ export class DiskDelaySpool implements DelaySpool {
 }
 
 /**
- * Matches the names of folders with delayed programs or rendered cards. The name contains the id of the process that
- * uses the folder.
+ * Matches the names of the folders that hold delayed video ("spool-…") or rendered cards ("cards-…"). The number in the
+ * name is the id of the process that uses the folder.
  */
 const OWNER = /^(?:spool|cards)-(\d*)/;
 

@@ -61,8 +61,8 @@ function createScenario(seed: number) {
   const asked = {
     goLive: false,
     /**
-     * Whether a Go Live allows the current program to be on air. This value stays true until the program ends, even if
-     * the streamer cancels Go Live.
+     * Whether a Go Live has allowed the current broadcast. Stays true if the streamer cancels Go Live, because a
+     * broadcast that has already begun may go on.
      */
     goLiveOnAir: false,
     streamerObs: false,

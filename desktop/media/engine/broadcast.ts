@@ -55,8 +55,9 @@ export class Broadcast {
   readonly #limit = new GoLiveLimit({
     graceSec: () => this.world.graceSec(),
     isWaiting: () => this.permit.isGoLiveOrdered && !this.fanOut.isSending,
-    // Tells whether the app goes on waiting for a picture after Go Live. The app gives up if no source is connected, no
-    // studio runs and no relay is used (mode "2b"), or if it has a picture but no platform to which it could send it.
+    // Tells whether the app still waits for a picture after Go Live. The app doesn't wait if it already has a picture
+    // that may go on air. It doesn't wait either if no source is connected, no studio runs and no relay is used (mode
+    // "2b").
     isPictureDue: () => !this.#hasPictureForAir && (this.#isAnySource || this.world.mode() !== '2b'),
     onOver: () => this.#endGoLive(),
   });
@@ -73,7 +74,7 @@ export class Broadcast {
   #isObsNext = false;
   #hasEndedAsleep = false;
   /**
-   * The relay settings that arrived after a Stop. They wait until delayed viewers have seen the end of the broadcast.
+   * The relay settings that arrived after a Stop. They wait until viewers have seen the delayed rest of the broadcast.
    */
   #relayAfterwards: CloudRelayConfig | undefined;
   /**
@@ -97,8 +98,8 @@ export class Broadcast {
   }
 
   /**
-   * Whether the program is on air, or is about to come back by itself. After a Stop, true until every destination has
-   * ended.
+   * Whether the program is on air, or is about to come back by itself. After a Stop, the value stays true until the app
+   * has stopped sending to every destination.
    */
   get isLive(): boolean {
     return this.fanOut.isLive || (this.#isStopRequested && this.fanOut.hasProcesses);
@@ -216,8 +217,8 @@ export class Broadcast {
     }
     const isResumed = this.#isCardDue && source === FALLBACK && this.permit.isGoLiveOrdered;
     this.#isCardDue = false;
-    // Asks again whether the source may go on air, because a Stop that waited for delayed viewers may just have taken
-    // effect.
+    // Asks again whether the source may go on air. A Stop may just have taken effect, after viewers have seen the
+    // delayed rest of the broadcast.
     if (isResumed || this.#mayBegin(source)) {
       this.#putOnAir();
       return;
@@ -293,7 +294,7 @@ export class Broadcast {
     this.permit.orderGoLive(isOrdered, this.isGoLiveForObs && !isRepeated);
     if (isOrdered) {
       this.#limit.expectFirstPicture();
-      // While delayed viewers still see the end of a stopped broadcast, a Go Live begins a new broadcast.
+      // While viewers still see the delayed rest of a stopped broadcast, a Go Live begins a new broadcast.
       const isAnother = !this.fanOut.isSending || this.world.parts.delay.isDraining;
       this.world.parts.switcher.goLiveOrdered(isAnother);
       this.#hasEndedAsleep = false;
@@ -309,7 +310,8 @@ export class Broadcast {
     const source = this.shownSource;
     const path = this.programPath;
     if (this.fanOut.isSending) {
-      // The program stays on air, because of Go Live or because the streamer has started its stream in OBS.
+      // The program is on air and may stay on air, because the streamer has pressed Go Live or has started the stream
+      // in OBS.
       if (this.permit.covers(source)) this.#noteOnAir(source);
       // Without Go Live, the phone and the studio must not stay on air.
       else if (!isOrdered && isRealSource(source) && !this.world.parts.delay.isDraining) this.#endUnasked();
@@ -439,8 +441,8 @@ export class Broadcast {
   }
 
   /**
-   * Called when the streamer presses Stop. If viewers first see the delayed rest of the program, called again at the
-   * end of this rest. The studio stays ready for the next Go Live.
+   * Called when the streamer presses Stop. If a stream delay still holds a part of the program, this function is called
+   * again after viewers have seen that part. The studio stays ready for the next Go Live.
    */
   stopFanOutOnly(): void {
     const { parts, emitStatus } = this.world;
@@ -544,8 +546,8 @@ export class Broadcast {
   /** Takes the service's latest settings for the relay, which come every few seconds. */
   setRelayConfig(config: CloudRelayConfig): void {
     const { relay, switcher, delay } = this.world.parts;
-    // New settings may turn off the relay, through which delayed viewers still watch the end of a stopped broadcast.
-    // The settings therefore wait until viewers have seen that end.
+    // New settings may turn off the relay that still sends viewers the delayed rest of a stopped broadcast. The
+    // settings therefore wait until viewers have seen this rest.
     this.#relayAfterwards = delay.isDraining ? config : undefined;
     if (delay.isDraining) return;
     const { hostname } = relay.config;
@@ -599,8 +601,8 @@ export class Broadcast {
   }
 
   /**
-   * Called when an additional picture, such as portrait, has become available or has ended. Destinations that want this
-   * picture may then go on air or have to end.
+   * Called when an extra version of the program, such as an upright one, has become available or has ended. The app
+   * then begins or stops sending to the destinations that want this version.
    */
   canvasesChanged(): void {
     if (this.fanOut.isSending) this.fanOut.planAnew();
@@ -662,7 +664,10 @@ export class Broadcast {
     return [...this.#publishes.values()].some(({ route }) => route.to === 'switcher');
   }
 
-  /** Returns the source that a program shows. Without the switcher, the source is the streamer's OBS, called "B". */
+  /**
+   * Returns the source whose picture the program shows now. Without the switcher, the program always shows the
+   * streamer's OBS, called "B".
+   */
   #sourceOf({ isSwitched }: Program): string | null {
     return isSwitched ? this.world.parts.switcher.activeSource() : 'B';
   }

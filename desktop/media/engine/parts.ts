@@ -69,20 +69,20 @@ export interface DelayControl {
    */
   outlivesSource(): boolean;
   /**
-   * Called when a broadcast goes on air. If a delay is set, viewers get nothing of the program while the delay is being
-   * prepared.
+   * Called when a broadcast goes on air. If a delay is set, this function begins to fill the delay, and viewers see
+   * only a card until the delay is full.
    */
   broadcastBegins(): void;
   /** Called when no ffmpeg sends to any destination any more. The broadcast may still go on with a new ffmpeg. */
   broadcastEnded(): void;
   /**
-   * Called after a Stop. Returns true if the Stop has to wait until delayed viewers have seen the end of the broadcast.
-   * The delay then completes the Stop.
+   * Called after a Stop. Returns true if the delay still holds a part of the broadcast that viewers have to see first.
+   * The broadcast then ends by itself after this part.
    */
   beginDrainOnStop(): boolean;
-  /** Called when the streamer presses Go Live while a Stop still waits for delayed viewers. */
+  /** Takes back a Stop if the streamer presses Go Live while viewers still see the delayed rest of the broadcast. */
   takeBackStop(): void;
-  /** Drops the part of a stopped broadcast that delayed viewers have not seen yet. */
+  /** Drops the part of a stopped broadcast that the delay still holds. */
   dropRest(): void;
   stopFullCountdown(): void;
   /** A message for the streamer if the broadcast goes out without the delay that was set. Otherwise null. */

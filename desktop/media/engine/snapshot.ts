@@ -10,7 +10,7 @@ export function destinationRow({ destination, status, startedAt, lastProgress, l
     id: destination.id,
     platform: destination.platform ?? '',
     label: destination.label ?? '',
-    // Masks the address, because streamers also paste the stream key into the address, or enter it in its place.
+    // Masks the stream key in the address, because some streamers paste their key into the field for the address.
     serverUrl: maskServer(serverUrl, [streamKey]),
     status,
     startedAt,

@@ -62,8 +62,8 @@ export function buildPodRtspUplinkArgs(uplink: {
 
 /**
  * Returns the address from which a destination gets its picture. A destination that has its own copy of the program,
- * for example in a smaller size, gets this copy. Every other destination gets the additional picture that it wants,
- * such as portrait, or else the program itself.
+ * for example in a smaller size, gets this copy. A destination that wants an extra version of the program, such as an
+ * upright one, gets that version. Every other destination gets the program itself.
  */
 export function chooseFanoutSource(choice: {
   singleTrackUrl: string;

@@ -24,7 +24,7 @@ export interface PlanRequest {
   readonly canvas: Size | null;
   /** Finds out the size of a program that doesn't come from the switcher. */
   readonly readProgramSize: () => Promise<Size | null>;
-  /** The local addresses of additional pictures, such as a portrait picture, by the id of the picture format. */
+  /** The local addresses of extra versions of the program, such as an upright one, by the id of the picture format. */
   readonly canvasSources: ReadonlyMap<string, string>;
   readonly audioMatrix: AudioMatrixConfig | null;
   readonly audioTrackCount: number;

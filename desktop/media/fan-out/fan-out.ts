@@ -69,7 +69,7 @@ export interface FanOutWorld extends DestWorld, DestinationCalls {
    * begins.
    */
   readonly ownerPresence: () => OwnerPresence;
-  /** Called when the relay drops a stopped broadcast before delayed viewers have seen its end. */
+  /** Called when the relay drops a stopped broadcast before viewers have seen its delayed end. */
   readonly onRestLost: () => void;
 }
 
@@ -128,7 +128,7 @@ export class FanOut {
     return this.#skipped;
   }
 
-  /** Whether the main picture goes out, and not only additional pictures such as portrait. */
+  /** Whether the program itself goes out, and not only extra versions of the program, such as an upright one. */
   get servesMainCanvas(): boolean {
     return this.records.length === 0 || !this.records.every(this.#hasOwnCanvas);
   }
@@ -167,8 +167,8 @@ export class FanOut {
   }
 
   /**
-   * Begins or ends the time after a Stop in which delayed viewers see the rest of the broadcast. Additional pictures,
-   * such as portrait, have no delay, so their destinations end at once.
+   * Begins or ends the time after a Stop in which viewers still see the delayed rest of the broadcast. Extra versions
+   * of the program, such as an upright one, have no delay, so the app stops sending them at once.
    */
   setPlayingOut(isPlayingOut: boolean): void {
     if (isPlayingOut === this.#isPlayingOut) return;

@@ -73,8 +73,8 @@ export function createRenditions(world: RenditionsWorld): Renditions {
 }
 
 /**
- * Tells whether copies must be planned with the real size of the program. If not, the program counts as large as the
- * largest picture that a destination asks for, which saves copies.
+ * Tells whether the app must know the real size of the program to plan the copies that it encodes for destinations. If
+ * not, the app assumes the size of the largest picture that a destination asks for, and needs fewer copies.
  */
 function isSizeNeeded(programSize: Size, destinations: readonly ResolvedDestination[]): boolean {
   if (activeIs1440p(shortEdge(programSize))) return true;

@@ -25,7 +25,7 @@ export interface ProgramSource {
   readonly sourceUrl: string;
   /** The local address of the copy of the program that can be delayed. Null if there is none. */
   readonly delayedSourceUrl: string | null;
-  /** The local addresses of additional pictures, such as a portrait picture, by the id of the picture format. */
+  /** The local addresses of extra versions of the program, such as an upright one, by the id of the picture format. */
   readonly canvasSources: ReadonlyMap<string, string>;
   /** Whether `RERUDUDI_DESKTOP_MULTITRACK` is set. Each destination can then get its own mix of the sound. */
   readonly multitrack: boolean;

@@ -39,7 +39,8 @@ export function loadConnectionLostCard(): ConnectionLostCard {
       const size = `${canvas.width}x${canvas.height}`;
       const card = rendered.get(size) ?? render(cardPath, canvas);
       rendered.set(size, card);
-      // Forgets a failed render, so that the next program of this size tries again.
+      // Forgets the card if it could not be rendered, so that the app tries again when it next needs a card of this
+      // size.
       card.catch(() => rendered.delete(size));
       return card;
     },

@@ -57,8 +57,7 @@ export interface DesktopIrlOptions {
    */
   readonly onCardEnd: () => void;
   /**
-   * Called when no source has a picture and viewers see the Connection Lost card, but only if the studio composes the
-   * program.
+   * Called when no source works any more and viewers see the Connection Lost card. Only called while the studio runs.
    */
   readonly onStudioBothDark: () => void;
   readonly card: ConnectionLostCard;
@@ -277,8 +276,8 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     // ends.
     if (isStudioRunning && this.#isPictureThere) return this.forceEnd();
     if (this.#reconnectCardEnabled) this.#log('grace expired — tearing down');
-    // Ends the broadcast, unless a source sends a picture in another size than the program. The broadcast then goes on
-    // in the size of that source.
+    // If no source sends a picture, the broadcast ends. If a source sends a picture in another size than the program,
+    // the broadcast goes on in the size of that source.
     if (this.#reconnectCardEnabled && !isStudioRunning && !this.#isPictureThere) this.options.onCardEnd();
     this.stop();
     if (isStudioRunning) this.options.onStudioEnd(this.#reconnectCardEnabled ? 'grace_expired' : 'card_disabled');
@@ -408,8 +407,8 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
   }
 
   /**
-   * Returns the connected sources. If source A is the studio, it counts only while a phone is connected, because the
-   * studio sends a picture even without a phone.
+   * Returns the connected sources. In this list, "A" always means the phone. The studio also sends as source A, so the
+   * list contains "A" only while a phone is connected.
    */
   liveSlots(): string[] {
     const isPhoneMissing = this.options.studioMode() && !this.#phone;

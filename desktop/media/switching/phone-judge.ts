@@ -16,8 +16,8 @@ export class PhoneJudge {
   }
 
   /**
-   * Called when data from the phone's own stream has arrived. Returns whether this stream decides if the phone is still
-   * connected.
+   * Called when the phone's own stream delivers data. Returns whether the app now uses this stream, and not the
+   * studio's picture, to find out whether source A still works.
    */
   hear(now: number): boolean {
     this.#isListenedTo ||= now >= this.#countsFrom;

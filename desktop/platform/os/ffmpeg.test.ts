@@ -74,7 +74,7 @@ test('a program that ignores "q" is interrupted, then killed, and a "q" after it
   await isReady(started);
   started.ffmpeg.quit({ interruptAfterMs: 300, killAfterMs: 1500 });
   await hasExited(started);
-  // On Windows, `quit` doesn't interrupt the program, because an interrupt there would kill the program at once.
+  // On Windows, `quit` sends no interrupt signal, because this signal would kill the process at once.
   expect(started.lines).toEqual(['ready', 'read q', ...(isWindows ? [] : ['interrupted'])]);
   expect(started.exits).toEqual([{ code: null, signal: 'SIGKILL', launchError: null }]);
   started.ffmpeg.quit({ killAfterMs: 0 });

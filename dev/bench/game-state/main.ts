@@ -25,7 +25,10 @@ const LOG_BYTES_PER_SECOND = 60_000;
 
 await playRole({ idle, watch }, measure);
 
-/** Watches for games with the app's code. Answers each message from the benchmark with the current status. */
+/**
+ * Starts the part of the app that notices running games. Answers each message from the benchmark with the current
+ * status.
+ */
 async function watch(folder: string, port: string): Promise<void> {
   console.log = () => undefined;
   const env = { ...layWindows(folder).env, ProgramFiles: folder };

@@ -48,7 +48,10 @@ interface Played {
    * the word. The list has one number for each time that the app recognised it.
    */
   readonly delays: readonly number[];
-  /** When the app reported the banner at a wrong time, in seconds from the start of the video. */
+  /**
+   * The times at which the app reported the word "VICTORY" although the word had not just appeared, in seconds from the
+   * start of the video.
+   */
   readonly wrong: readonly number[];
   readonly msPerFrame: number;
 }

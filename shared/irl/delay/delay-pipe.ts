@@ -48,7 +48,10 @@ export interface DelayState {
   readonly host: 'desktop' | 'pod' | 'none';
   readonly maxSec: number;
   readonly bufferedBytes: number;
-  /** How many seconds are missing from the delay, for example because a source was gone for a while. */
+  /**
+   * By how many seconds the delay is shorter than the streamer has set it, for example because a source was gone for a
+   * while.
+   */
   readonly absorbedSec: number;
   readonly countdownOnAir: boolean;
   /** The reason why the program can't be delayed, or why a delay has failed. Otherwise empty. */
@@ -68,8 +71,8 @@ export interface DelayVerdict extends DelayReply {
 /** The answer to every request while there is no program that could be delayed. */
 export const NO_STUDIO = { ok: false, reason: 'no-studio' } as const;
 /**
- * Tells whether a refused delay can still apply to the next program. That is so if there is no program now, or if the
- * program is playing out.
+ * Tells whether a delay that was refused now can still apply to the next broadcast. That is so if there is nothing to
+ * delay now, or if viewers are just getting the last part that the old delay holds.
  */
 export const isForNextProgram = ({ reason }: DelayReply): boolean => [NO_STUDIO.reason, 'draining'].includes(reason);
 export const NO_DELAY: DelayState = {

@@ -9,7 +9,10 @@ export interface DelaySpool {
    * Adds one complete FLV tag, as `writeFlvTag` returns it. Returns false if the tag doesn't fit or can't be stored.
    */
   append(record: Uint8Array): boolean;
-  /** Removes and returns the oldest frames and sound, up to the first whose timestamp is later than `ms`. */
+  /**
+   * Removes and returns the oldest frames and sound. Stops before the first frame or sound whose timestamp is later
+   * than `ms`.
+   */
   readInto(ms: number): FlvTag[];
   /** Drops what `readInto` would return. That is faster if the data is on a disk. */
   dropUpTo?(ms: number): void;

@@ -11,8 +11,8 @@ import type { DevTools } from './devtools.ts';
 const REQUEST_LIMIT_MS = 1000;
 
 /**
- * Lets a window that a page has opened run until its first request, refuses this request, and closes the window. If the
- * window never ran, the page that opened it would stand still.
+ * Closes a window that a page has opened. Before that, the window runs until it requests something, and this request is
+ * refused. If the window never ran, the page that opened it would stand still.
  */
 export function closePopup(devtools: DevTools, targetId: string, sessionId: string): void {
   const popup = devtools.session(sessionId);

@@ -4,12 +4,13 @@
  */
 
 /**
- * How many pixels the app may compare and copy while it searches one picture of a game for a banner, such as "VICTORY".
+ * How many pixels the app may compare and copy while it looks for a banner in one picture of a game. A banner is a text
+ * that the game draws, such as "VICTORY".
  */
 export const WIDE_SCAN_PIXEL_BUDGET = 40_000_000;
 /**
- * The search for a banner, such as "VICTORY", begins with a rough pass. The rough pass should take at most this share
- * of all pixels that the search may compare.
+ * The search for a banner (a text that the game draws, such as "VICTORY") begins with a rough pass. This pass should
+ * take at most this share of all pixels that the search may compare.
  */
 export const COARSE_SHARE = 0.45;
 
@@ -17,8 +18,8 @@ export const SCALE_STEP = 0.05;
 export const SCALE_SPREAD = 0.3;
 export const COARSE_RUNGS: readonly number[] = Object.freeze([1, 0.85, 1.15]);
 /**
- * The search for a banner, such as "VICTORY", first finds out the banner's approximate size. It then tries this many
- * larger sizes and this many smaller sizes.
+ * The search for a banner (a text that the game draws, such as "VICTORY") first finds out the banner's approximate
+ * size. The search then tries this many larger and this many smaller sizes.
  */
 export const FINE_RUNG_SPAN = 3;
 /**

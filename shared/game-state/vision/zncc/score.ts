@@ -74,8 +74,8 @@ export function readTemplate(value: unknown): ReadTemplate | undefined {
   const { w, h } = value;
   const data = levelsOf(value.data);
   const mask = value.mask == null ? null : levelsOf(value.mask);
-  // `w` and `h` may be far too large, so the length of `mask` or `data` limits the loop. If `data` is too short, the
-  // loop reads one missing pixel (`+ 1`), and the banner then counts as invalid.
+  // The banner's `w` and `h` may be far too large, so the length of `mask` or `data` limits the loop. If `data` is too
+  // short, the loop reads past the end of `data`, `sum` becomes NaN, and the function returns undefined.
   const end = Math.min(w * h, mask ? mask.length : data.length + 1);
   let [last, count, sum, squares] = [0, 0, 0, 0];
   for (let index = 0; index < end; index++) {
