@@ -597,3 +597,13 @@ test("the streamer's scenes are fitted to the studio's canvas only once, and a l
     ]);
   }
 });
+
+test("scenes of a wider picture keep their sides, although newer versions of OBS place items by the picture's height", async () => {
+  const item = { name: 'Camera', pos: { x: 3040, y: 1200 }, pos_rel: { x: 1.8, y: 0.7 }, scale: { x: 1, y: 1 } };
+  const sources = [{ id: 'scene', name: 'Game', settings: { items: [item] } }];
+  lay(inProfile('basic/scenes/Own.json'), JSON.stringify({ sources }));
+  await fitOwnScenes(base, { width: 1720, height: 1080 }, { x: 3440, y: 1440 });
+  const written = JSON.parse(read('basic/scenes/Own.json')) as { sources: typeof sources };
+  const placed = { name: 'Camera', pos: { x: 1520, y: 780 }, scale: { x: 0.5, y: 0.5 } };
+  expect(written.sources[0]?.settings.items).toEqual([placed]);
+});

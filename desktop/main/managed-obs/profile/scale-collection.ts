@@ -23,44 +23,66 @@ export function placeOn(before: Saved, now: CanvasSize): Fit | undefined {
   return { factor, x: (now.x - x * factor) / 2, y: (now.y - y * factor) / 2 };
 }
 
+/** Removes the fields in which newer versions of OBS save an item's place relative to the height of the picture. */
+const withoutRelativePlace = (item: Saved): Saved =>
+  Object.fromEntries(Object.entries(item).filter(([key]) => !/_rel$|^scale_ref$/.test(key)));
+
 /**
  * Scales the items of all scenes in a collection. An item with a relative position (`pos_rel`) needs no scaling, unless
- * the app writes the item's scene again and so drops `pos_rel`. `isWrittenAnew` tells whether the app writes a scene
- * again.
+ * the new picture has another shape or the app writes the item's scene again and so drops `pos_rel`. `isWrittenAnew`
+ * tells whether the app writes a scene again.
  */
 export function scaledBy(
   { factor, ...corner }: Fit,
   collection: Saved,
   isWrittenAnew: (sceneName: unknown) => boolean = () => false,
 ): Saved {
-  const times = (point: unknown, { x, y } = { x: 0, y: 0 }, missing = 0) => {
-    const given = recordOf(point);
-    return { x: (finiteNumber(given.x) ?? missing) * factor + x, y: (finiteNumber(given.y) ?? missing) * factor + y };
+  const times = (point: unknown, by: number, missing = 0) => {
+    const { x, y } = recordOf(point);
+    return { x: (finiteNumber(x) ?? missing) * by, y: (finiteNumber(y) ?? missing) * by };
   };
   const sources = listOf(collection.sources).filter(isRecord);
   const sceneNames = new Set(sources.filter(({ id }) => id === 'scene').map(({ name }) => name));
-  const scaledItem = (item: Saved, sceneName: unknown): Saved => {
-    // Newer versions of OBS also save `pos_rel`, a position relative to the size of the picture, so the item needs no
-    // scaling.
-    if (item.pos_rel !== undefined && !isWrittenAnew(sceneName)) return item;
-    // A scene inside another scene gets the new picture size by itself. But OBS saves its crop in pixels, so the app
-    // has to scale the crop.
-    const isScene = sceneNames.has(item.name);
-    const cuts = Object.entries(item).filter(([key]) => isScene && key.startsWith('crop_'));
-    const cut = Object.fromEntries(cuts.map(([key, value]) => [key, Math.round(Number(value) * factor)]));
-    const size = item.bounds_type
-      ? { bounds: times(item.bounds) }
-      : !isScene && { scale: times(item.scale, undefined, 1) };
-    return { ...item, ...cut, pos: times(item.pos, corner), ...size };
+  const isSameShape = corner.x === 0 && corner.y === 0;
+  const isPlacedByObs = (item: Saved) => item.pos_rel !== undefined && isSameShape;
+  /**
+   * A scene inside another scene gets the new picture size by itself. If the new picture has another shape, the inner
+   * scene has bars at its sides, which are cut off here.
+   */
+  const withoutBars = (item: Saved): Saved => {
+    const cut = (side: string, bar: number) => Math.round((finiteNumber(item[`crop_${side}`]) ?? 0) * factor + bar);
+    const sides = { crop_left: cut('left', corner.x), crop_right: cut('right', corner.x) };
+    return { ...item, ...sides, crop_top: cut('top', corner.y), crop_bottom: cut('bottom', corner.y) };
   };
+  const scaledItem = (item: Saved): Saved => {
+    const isScene = sceneNames.has(item.name);
+    const { x, y } = times(item.pos, factor);
+    const size = item.bounds_type
+      ? { bounds: times(item.bounds, factor) }
+      : !isScene && { scale: times(item.scale, factor, 1) };
+    const kept = withoutRelativePlace(isScene ? withoutBars(item) : item);
+    return { ...kept, pos: { x: x + corner.x, y: y + corner.y }, ...size };
+  };
+  /** A group is scaled as a whole, so a scene inside the group must not become smaller a second time. */
+  const itemOfGroup = (item: Saved): Saved => {
+    if (isPlacedByObs(item)) return item;
+    const kept = withoutRelativePlace(item);
+    if (!sceneNames.has(item.name)) return kept;
+    return { ...withoutBars(kept), ...(!item.bounds_type && { scale: times(item.scale, 1 / factor, 1) }) };
+  };
+  const withItems = (source: Saved, scaled: (item: Saved) => Saved): Saved => ({
+    ...source,
+    settings: { ...recordOf(source.settings), items: itemsOf(source).map(scaled) },
+  });
   return {
     ...collection,
     sources: sources.map((source) => {
       if (source.id !== 'scene') return source;
-      return {
-        ...source,
-        settings: { ...recordOf(source.settings), items: itemsOf(source).map((item) => scaledItem(item, source.name)) },
-      };
+      const isKept = (item: Saved) => isPlacedByObs(item) && !isWrittenAnew(source.name);
+      return withItems(source, (item) => (isKept(item) ? item : scaledItem(item)));
+    }),
+    ...(Array.isArray(collection.groups) && {
+      groups: collection.groups.filter(isRecord).map((group) => withItems(group, itemOfGroup)),
     }),
   };
 }
