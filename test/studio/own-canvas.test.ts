@@ -88,13 +88,21 @@ test('scenes within scenes and groups stay in their places if the picture of the
     return { id: 'color_source', name, settings: { color, width: 600, height: 400 } };
   };
   const scene = (name: string, ...items: object[]) => ({ id: 'scene', name, settings: { items } });
-  // The streamer's picture is a square. The inner scene has a red and a green area side by side in its upper third.
+  // The streamer's picture is a square. The inner scene has a red and a green area side by side. A filter cuts off the
+  // blue area above them.
   const canvas = { x: 1200, y: 1200 };
+  const filter = { id: 'crop_filter', name: 'Crop', settings: { top: 200 } };
   const sources = [
     area('Red', 0xff0000ff),
     area('Green', 0xff00ff00),
-    scene('Inner', item('Red', 0), item('Green', 0, 600)),
-    scene('Game', item('Inner', 0), { ...item('Inner', 400), bounds_type: 2, bounds: canvas }, item('Group', 800)),
+    area('Blue', 0xffff0000),
+    { ...scene('Inner', item('Blue', 0), item('Red', 200), item('Green', 200, 600)), filters: [filter] },
+    scene(
+      'Game',
+      item('Inner', 0),
+      { ...item('Inner', 400), bounds_type: 2, bounds: { x: 1200, y: 1000 } },
+      item('Group', 800),
+    ),
   ];
   const group = { items: [item('Inner', 0)], custom_size: true, cx: 1200, cy: 1200 };
   const groups = [{ id: 'group', name: 'Group', settings: group }];
@@ -102,7 +110,7 @@ test('scenes within scenes and groups stay in their places if the picture of the
   await start(1280, 720);
   await eventually(async () => {
     const frame = await frameAt(sink);
-    const rows = [0.15, 0.5, 0.85].map((y) => [0.1, 0.35, 0.65, 0.9].map((x) => frame?.at(x, y)));
-    expect(rows).toEqual(Array(3).fill(['black', 'red', 'green', 'black']));
+    const rows = [0.05, 0.28, 0.39, 0.61, 0.72, 0.95].map((y) => [0.1, 0.35, 0.65, 0.9].map((x) => frame?.at(x, y)));
+    expect(rows).toEqual(Array(6).fill(['black', 'red', 'green', 'black']));
   }, SOON);
 });

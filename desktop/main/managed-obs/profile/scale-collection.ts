@@ -28,9 +28,9 @@ const withoutRelativePlace = (item: Saved): Saved =>
   Object.fromEntries(Object.entries(item).filter(([key]) => !/_rel$|^scale_ref$/.test(key)));
 
 /**
- * Scales the items of all scenes in a collection. An item with a relative position (`pos_rel`) needs no scaling, unless
- * the new picture has another shape or the app writes the item's scene again and so drops `pos_rel`. `isWrittenAnew`
- * tells whether the app writes a scene again.
+ * Scales the items of all scenes in a collection, and the filters that crop scenes. An item with a relative position
+ * (`pos_rel`) needs no scaling, unless the new picture has another shape or the app writes the item's scene again and so
+ * drops `pos_rel`. `isWrittenAnew` tells whether the app writes a scene again.
  */
 export function scaledBy(
   { factor, ...corner }: Fit,
@@ -46,10 +46,11 @@ export function scaledBy(
   const isSameShape = corner.x === 0 && corner.y === 0;
   const isPlacedByObs = (item: Saved) => item.pos_rel !== undefined && isSameShape;
   /**
-   * A scene inside another scene gets the new picture size by itself. If the new picture has another shape, the inner
-   * scene has bars at its sides, which are cut off here.
+   * Scales the crop of an item that shows another scene, because that scene gets the new picture size by itself. If the
+   * new picture has another shape, this function also cuts off the bars at the sides of the inner scene.
    */
-  const withoutBars = (item: Saved): Saved => {
+  const cutToFit = (item: Saved): Saved => {
+    if (!sceneNames.has(item.name)) return item;
     const cut = (side: string, bar: number) => Math.round((finiteNumber(item[`crop_${side}`]) ?? 0) * factor + bar);
     const sides = { crop_left: cut('left', corner.x), crop_right: cut('right', corner.x) };
     return { ...item, ...sides, crop_top: cut('top', corner.y), crop_bottom: cut('bottom', corner.y) };
@@ -60,15 +61,22 @@ export function scaledBy(
     const size = item.bounds_type
       ? { bounds: times(item.bounds, factor) }
       : !isScene && { scale: times(item.scale, factor, 1) };
-    const kept = withoutRelativePlace(isScene ? withoutBars(item) : item);
+    const kept = withoutRelativePlace(cutToFit(item));
     return { ...kept, pos: { x: x + corner.x, y: y + corner.y }, ...size };
   };
   /** A group is scaled as a whole, so a scene inside the group must not become smaller a second time. */
   const itemOfGroup = (item: Saved): Saved => {
-    if (isPlacedByObs(item)) return item;
-    const kept = withoutRelativePlace(item);
-    if (!sceneNames.has(item.name)) return kept;
-    return { ...withoutBars(kept), ...(!item.bounds_type && { scale: times(item.scale, 1 / factor, 1) }) };
+    if (isPlacedByObs(item)) return cutToFit(item);
+    const isSmaller = sceneNames.has(item.name) && !item.bounds_type;
+    return { ...withoutRelativePlace(cutToFit(item)), ...(isSmaller && { scale: times(item.scale, 1 / factor, 1) }) };
+  };
+  /** Scales the crop filters of a scene, whose settings are in pixels of the scene's picture. */
+  const scaledFilter = (filter: Saved): Saved => {
+    if (filter.id !== 'crop_filter') return filter;
+    const lengths = Object.entries(recordOf(filter.settings)).map(([key, value]) => {
+      return [key, typeof value === 'number' ? Math.round(value * factor) : value];
+    });
+    return { ...filter, settings: Object.fromEntries(lengths) };
   };
   const withItems = (source: Saved, scaled: (item: Saved) => Saved): Saved => ({
     ...source,
@@ -79,7 +87,8 @@ export function scaledBy(
     sources: sources.map((source) => {
       if (source.id !== 'scene') return source;
       const isKept = (item: Saved) => isPlacedByObs(item) && !isWrittenAnew(source.name);
-      return withItems(source, (item) => (isKept(item) ? item : scaledItem(item)));
+      const filters = Array.isArray(source.filters) && { filters: source.filters.filter(isRecord).map(scaledFilter) };
+      return { ...withItems(source, (item) => (isKept(item) ? cutToFit(item) : scaledItem(item))), ...filters };
     }),
     ...(Array.isArray(collection.groups) && {
       groups: collection.groups.filter(isRecord).map((group) => withItems(group, itemOfGroup)),
