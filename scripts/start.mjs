@@ -41,8 +41,8 @@ mkdirSync(folder, { recursive: true });
 // VESK_DRAWS_PAGES makes OBS on Linux show the web pages in scenes. Each page needs a Chromium of its own, but the
 // scenes of `npm start` contain few pages.
 const env = { ...process.env, APPDATA: folder, VESK_DRAWS_PAGES: '1' };
-// Starts a music player with a few songs on Linux, because the app can control the user's own music players only on
-// Windows.
+// On Linux, the app can't control the user's own music players. This script therefore starts a music player with a few
+// songs that the app can control.
 let closeMusic = async () => {};
 if (isLinux && !process.env.VESK_MEDIA_HELPER) {
   const { startMusicDesk } = await import(pathToFileURL(join(root, 'dist/dev/music-desk.js')).href);

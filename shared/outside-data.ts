@@ -89,7 +89,7 @@ function memberText(member: unknown): string {
   return isRecord(member) ? '[an object]' : asText(member);
 }
 
-/** Tells whether a value contains lists or records within each other on more than `levels` levels. */
+/** Tells whether lists and records in a value are nested more than `levels` deep. [[5]] is two levels deep. */
 export function isDeeperThan(levels: number, value: unknown): boolean {
   if (typeof value !== 'object' || value === null) return false;
   return levels === 0 || Object.values(value).some((member) => isDeeperThan(levels - 1, member));

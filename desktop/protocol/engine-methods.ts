@@ -21,7 +21,10 @@ export interface SwitcherState {
 export type OwnerPresence = 'signed in' | 'still live' | 'away';
 
 export interface StopFanOutOptions {
-  /** Has no effect. */
+  /**
+   * Whether the studio stays ready for the next Go Live. The media process ignores this option, because the studio
+   * always stays ready.
+   */
   readonly rehold?: boolean;
 }
 

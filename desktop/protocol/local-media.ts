@@ -117,9 +117,9 @@ export interface MediaPolicyState {
   readonly backupMode: MusicBackup;
   readonly resumesLocalOnDrain: boolean;
   /**
-   * Empty if a song that viewers request would start at once. Otherwise, the current song of the streamer's own music
-   * ends first. "idle" means that viewers have requested no song yet, and "unbounded" that nobody knows when the
-   * current song ends.
+   * Why viewers' song requests wait. "waiting-for-boundary": the streamer's own song must end first. "unbounded": that
+   * song must end first, but its length is unknown. "idle": a request would have to wait, but there is none. Empty:
+   * requests don't wait.
    */
   readonly holdReason: '' | 'idle' | 'unbounded' | 'waiting-for-boundary';
   /** The time until the song in the streamer's own player ends, in milliseconds. Null if it is unknown. */

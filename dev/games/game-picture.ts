@@ -87,11 +87,11 @@ export function playArgs({ words, ground, seconds, squash }: Play): string[] {
 }
 
 /**
- * Cuts the banner "VICTORY" out of the video that `drawWords` has drawn. Resolves with the banner's picture and place.
+ * Cuts the banner "VICTORY" out of `video`, which `drawWords` has drawn. Resolves with the banner's picture and place.
  */
-export async function cutBanner(words: string): Promise<Template & { x: number; y: number; mask: Uint8Array }> {
+export async function cutBanner(video: string): Promise<Template & { x: number; y: number; mask: Uint8Array }> {
   const { width, height } = PICTURE;
-  const frame = ['-ss', String(BANNER_AT_SEC + 2), '-i', words, '-frames:v', '1', '-f', 'rawvideo', '-pix_fmt', 'rgba'];
+  const frame = ['-ss', String(BANNER_AT_SEC + 2), '-i', video, '-frames:v', '1', '-f', 'rawvideo', '-pix_fmt', 'rgba'];
   const { stdout: rgba } = await run('ffmpeg', ['-v', 'error', ...frame, '-'], {
     encoding: 'buffer',
     maxBuffer: 4 * width * height,
@@ -114,8 +114,8 @@ export async function cutBanner(words: string): Promise<Template & { x: number; 
  * Returns the data with which the app recognises the banner "VICTORY" of the invented game: the banner's picture and
  * place. For real games, the service sends such data.
  */
-export async function drawnPack(words: string) {
-  const { x, y, w, h, data, mask } = await cutBanner(words);
+export async function drawnPack(video: string) {
+  const { x, y, w, h, data, mask } = await cutBanner(video);
   const { height, width, fps } = PICTURE;
   const around = 12;
   const text = (bytes: ArrayLike<number>) => Buffer.from(Uint8Array.from(bytes)).toString('base64');

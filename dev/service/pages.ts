@@ -8,8 +8,8 @@ import { fileURLToPath } from 'node:url';
 
 export interface Pages {
   /**
-   * Whether the main page plays the streamer's video. That takes as much processor time as OBS needs to compose the
-   * video.
+   * Whether the main page plays a live preview of the picture that viewers get. Most tests leave the preview out,
+   * because it takes as much processor time as OBS.
    */
   isPreviewShown: boolean;
 }

@@ -1,6 +1,6 @@
 /**
- * Stores the chat of the streamer's channels on this PC, because the service keeps it only for a while. Another program
- * of the service reads and writes the same files.
+ * Stores the chat of the streamer's channels on this PC, because the service keeps it only for a while. Other programs
+ * of the service on this PC use the same files, so the format of the files must not change.
  */
 import { errorText } from '../error-text.ts';
 import { isMissing } from '../json-file.ts';
@@ -45,7 +45,7 @@ export function createArchive({ root, fs, pid = currentPid(), warn = () => {} }:
   const appendToMonth = (folder: string, month: string, rows: readonly ChatArchiveRow[]): number => {
     const path = joinPath(folder, `${month}.jsonl`);
     const file = months.get(path) ?? new MonthFile(fs, scanner, path);
-    // If writing to the month's file fails, some messages may be in the file. The next call therefore reads the whole
+    // Forgets which messages are in the file. If an error then interrupts the writing, the next call reads the whole
     // file again.
     months.delete(path);
     fs.mkdirSync(folder, { recursive: true });

@@ -23,8 +23,8 @@ interface Letter {
 }
 
 /**
- * Returns byte patterns for a text. If the list is empty, every line may contain the text. A line with an escape such
- * as \u00e9 may contain the text without matching a pattern, so the scanner finds every such line.
+ * Returns byte patterns that find the lines in which the text may stand. If the list is empty, the app must read every
+ * line. The patterns also find each line with an escape such as \u00e9, because an escape can stand for any letter.
  */
 export function patternsOf(text: string): Uint8Array[] {
   const wanted = Array.from(wellFormedPart(text.toLowerCase()));

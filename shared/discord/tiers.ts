@@ -27,7 +27,10 @@ export const CUMULATIVE_LADDER = Object.freeze(
   ].map((step) => Object.freeze(step)),
 );
 
-/** The suggested names for the ranks. Programs must use a rank's number, because the streamer can change its name. */
+/**
+ * The suggested names for the ranks. The streamer can change the names, so the Discord bot must recognise a rank by its
+ * number.
+ */
 export const RUNG_NAMES = Object.freeze(['Supporter', 'Supporter II', 'Supporter III', 'Champion', 'Legend'] as const);
 
 /**

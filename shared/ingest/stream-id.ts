@@ -5,7 +5,7 @@
 export const STREAMID_PREFIX = 'zorv';
 
 export interface StreamId {
-  /** The secret key of a broadcast on the relay. Encoders that connect to the relay over RTMP send the same key. */
+  /** The secret key by which the relay knows to which broadcast the stream belongs. */
   readonly key: string;
   readonly role: string;
   readonly audioTracks?: number;

@@ -1,4 +1,4 @@
-/** Describes what a way of sending streams, such as RTMP or SRT, is capable of. */
+/** The features that a stream can have when it is sent over RTMP, SRT or SRTLA. */
 export interface IngestCaps {
   /** Whether one stream can carry several audio tracks. */
   readonly multiTrack: boolean;
@@ -13,8 +13,8 @@ export const TRANSPORT_CAPS = Object.freeze({
 }) satisfies Readonly<Record<string, IngestCaps>>;
 
 /**
- * Returns what a way of sending is capable of. `override.multiTrack` is for encoders that can do more than usual, for
- * example with Enhanced RTMP.
+ * Tells whether a stream over "rtmp", "srt" or "srtla" can carry several audio tracks and use several connections.
+ * `override.multiTrack` replaces the answer about audio tracks, for example for an encoder with Enhanced RTMP.
  */
 export function ingestCaps(transport: string, override?: { readonly multiTrack?: unknown }): IngestCaps {
   if (!isTransport(transport)) throw new Error(`unknown ingest transport: ${transport}`);

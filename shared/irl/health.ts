@@ -9,7 +9,9 @@ export interface HealthSample {
   /** The bitrate of the source over the last two seconds. */
   readonly bitrateKbps: number;
   readonly keyframeIntervalMs: number;
-  /** The highest bitrate that the app has measured for this source, in kbit/s. */
+  /**
+   * The bitrate to which the source seems to be set, in kbit/s: the highest bitrate that the app has measured so far.
+   */
   readonly declaredBitrate?: number | undefined;
   /**
    * How much time the app expects between two key frames of the source, in milliseconds. Undefined before the source's

@@ -281,7 +281,9 @@ export class IrlSession {
     return this.delay?.appendCardTags(tags, options) ?? { ...NO_STUDIO, pending: 0 };
   }
 
-  /** Tells whether a stream delay is active, so that viewers see a card or the delayed program. */
+  /**
+   * Tells whether a stream delay is active. Viewers see a card while the delay fills up, and then the delayed program.
+   */
   delayActive(): boolean {
     return this.delay?.isActive() ?? false;
   }

@@ -35,8 +35,8 @@ const MAX_LEAP_MS = 10_000;
 const PICTURE_GOES_ON_MS = 1000;
 
 /**
- * Tells whether a player can begin with this frame. Only H.264 is accepted, because the program never changes to
- * another codec.
+ * Tells whether viewers can begin to watch at this frame. Only frames in H.264 count, because the program is always in
+ * H.264.
  */
 export function isRealKeyframe(payload: Uint8Array): boolean {
   const { codec, keyframe, sequenceHeader } = classifyVideo(payload);

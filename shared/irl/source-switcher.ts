@@ -136,21 +136,24 @@ export class SourceSwitcher {
     this.#card.start(this.#cardFor(this.#sources.get(this.lastOnAir ?? '')), this.#now());
   }
 
-  /** Returns the parts of the card that can follow the picture and the sound of `source` in the same stream. */
+  /**
+   * Returns the frames and the sound of the Connection Lost card. Leaves out the frames if they don't have the
+   * program's size, and the sound if `source`, which was on air before the card, had no AAC sound.
+   */
   #cardFor(source: Source | undefined): readonly FlvTag[] {
     const parts = {
       // A card of another size would damage the stream to every destination.
       video: this.#cardFits(),
-      // The card's sound is AAC, which always has a header. After a source without sound or with another codec, the
-      // card's sound would begin a new stream.
+      // Only AAC sound has a header, and the card's sound is AAC. After a source without AAC sound, viewers get the
+      // card without sound, so that the format of the broadcast stays the same.
       audio: !source || source.audioHeader !== undefined,
     };
     return this.#fbTags.filter(({ kind }) => parts[kind]);
   }
 
   /**
-   * Replaces the Connection Lost card. If viewers should see the old card but it doesn't have the program's size, they
-   * get the new card at once.
+   * Replaces the Connection Lost card. If viewers get no picture now because the old card has another size than the
+   * program, they see the new card at once.
    */
   setFallbackTags(tags: readonly FlvTag[]): void {
     const isMissed = this.active === FALLBACK && !this.#cardFits();

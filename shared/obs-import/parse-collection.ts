@@ -50,7 +50,10 @@ export interface ParsedObsItem {
    * its original size multiplied by `scale`.
    */
   readonly boundsType: number;
-  /** How much wider and higher the source is shown than its original size. The values are never 0. */
+  /**
+   * The factors by which OBS multiplies the source's original width and height. They are never 0, but negative if the
+   * source is mirrored.
+   */
   readonly scale: Point;
   readonly align: number;
   /** How far the source is turned clockwise, in degrees. Only known if the scene was read from a running OBS. */

@@ -66,8 +66,8 @@ export function parseImageOverlayUrl(url: unknown): { readonly url: string } | u
 }
 
 /**
- * Tells whether an address belongs to a page that draws alerts or widgets, and returns the key in it. The host makes no
- * difference, so that a pasted address is recognised too.
+ * Returns the key from the address of a page that draws alerts or widgets. Returns undefined for any other address. The
+ * host in the address doesn't matter, because the service has several hosts.
  */
 export function parseRenderOverlayUrl(url: unknown): { readonly token: string } | undefined {
   const token = queryOf(url, 'render')?.get('t');

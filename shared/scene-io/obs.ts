@@ -39,8 +39,8 @@ function importScene(
   const unsupported: UnsupportedItem[] = [];
   for (const item of items) {
     if (item.classification === 'camera-replaced') continue;
-    // An image that isn't fitted into a box has the size of its file. The import can't read image files, so the size of
-    // such an image is unknown.
+    // An image can be imported only if OBS fits it into a box. Otherwise, only the image file tells how wide and high
+    // the image is, and the import can't read that file.
     const hasSize = item.boundsType > 0 || item.browserSize;
     if (item.classification === 'unsupported' || !hasSize) {
       const reason = item.reason ?? IMAGE_WITHOUT_SIZE;

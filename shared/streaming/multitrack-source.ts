@@ -32,8 +32,8 @@ export function multicastOutputUrl(address = MULTICAST_ADDRESS): string {
 }
 
 /**
- * Returns the address from which ffmpeg reads. The large buffer holds sudden bursts of data. If it overflows, ffmpeg
- * loses data but goes on.
+ * Returns the address from which ffmpeg reads the program. The options in the address give ffmpeg a large buffer for
+ * sudden bursts of data, and let ffmpeg go on if the buffer overflows.
  */
 export function multicastSourceUrl(address = MULTICAST_ADDRESS): string {
   return `udp://${address}?localaddr=127.0.0.1&fifo_size=1000000&overrun_nonfatal=1`;

@@ -25,9 +25,12 @@ export class Delay {
   /** The stream delay that is set, in ms. Undefined while the delay is changing. */
   #ms: number | undefined = 0;
   #changedAt = 0;
-  /** Pictures that were recorded before this time may reach viewers without a delay. */
+  /** If a picture was recorded before this time, the test accepts that viewers get it without a delay. */
   #since = 0;
-  /** If a source has come or gone since this time, the test accepts even a stream delay of almost zero. */
+  /**
+   * The time from which all sources must have been sending without a break. If a source has come or gone later, the
+   * test accepts even a stream delay of almost zero.
+   */
   #steadyFrom = 0;
   /** The stream delay that the app last reported, in seconds. */
   #targetSec = 0;
@@ -95,8 +98,8 @@ export class Delay {
   }
 
   /**
-   * Notes that a broadcast or its source has ended. Pictures that were recorded before that moment may reach viewers
-   * without a delay.
+   * Called when a broadcast ends, or when this PC no longer gets the phone's picture. If a picture was recorded before
+   * that moment, the test accepts that viewers get it without a delay.
    */
   programEnds(): void {
     this.#since = this.#steadyFrom = steadyNow();

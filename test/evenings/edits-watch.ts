@@ -101,8 +101,8 @@ export class EditsWatch {
     }
     this.tell(`${device}: ${key} = ${value}`);
     const [id, tag, field] = key.split(' ');
-    // Whether the change may have been meant for a copy that the streamer has just deleted in OBS. The test doesn't
-    // check such a change.
+    // Whether the streamer has just deleted one of several copies of this source in OBS. The change may have been meant
+    // for the deleted copy, so the test doesn't check the change.
     const isGone = device !== 'OBS' && field !== 'there' && this.wishes.isSameMoment(`${id} ${tag} fewer`);
     if (isGone) return this.wishes.forget(key);
     if (key === 'program') this.#isProgramKnown = device === 'page' || this.#isHeard(Number(value));
@@ -156,8 +156,8 @@ export class EditsWatch {
   }
 
   /**
-   * Notes that the streamer has added a source in OBS. If another device has deleted the same source before, OBS may
-   * now have an old and a new copy.
+   * Notes that the streamer has added a source in OBS. If another device has deleted the same source, OBS may still
+   * have the old copy beside the new copy, and the test can't tell which copy will stay.
    */
   sourceIsAdded(id: number, tag: string): void {
     if (this.#takenOutElsewhere.has(`${id} ${tag}`)) this.#uncheckedInObs.add(`${id} ${tag}`);
@@ -199,7 +199,8 @@ export class EditsWatch {
     if (obs) this.#inputsOfDeleted.set(id, new Set(allItemsOf(obs, id).map(({ input }) => obs.inputs.get(input))));
     this.wishes.loseSight(`${id} `);
     const ofScene = this.wishes.keys.filter((key) => key.startsWith(`${id} `) && isInObsAlone(key));
-    // OBS shows another scene if it loses the scene on air.
+    // The streamer may just have chosen the deleted scene on the phone. OBS can't show that scene now, so the test no
+    // longer expects a certain scene on air.
     this.wishes.forget('program', RESOLUTION, IS_HEARD, ...ofScene);
   }
 
@@ -349,8 +350,8 @@ export class EditsWatch {
       const isSettled = wishes.get(key)?.device === 'page' && !wishes.isWithin(key, PRESS_MS);
       if (!obs || !isSettled) return [];
       if (key === 'program') {
-        // To create a deleted scene again, the app needs the service. It shows the scene only when it next reads the
-        // service's status.
+        // If the streamer chooses a scene that was deleted in OBS, the app creates the scene again when it next reads
+        // the service's status. Until then, the test accepts any scene on air.
         const isDue = Date.now() > Math.max(this.#lackedAt, wishes.troubledAt) + STATUS_EVERY_MS + PRESS_MS;
         return isDue ? [Number(obs.program.replace('VeskStream-', ''))] : [];
       }
@@ -407,8 +408,8 @@ export class EditsWatch {
     if (isInObsAlone(key)) return this.#inObsAlone(key);
     const sources = sourcesOf(this.sceneAt(Number(id)), tag);
     if (field === 'there') return [sources.length > 0];
-    // After the streamer has deleted a copy on another device, the test accepts different numbers of copies in OBS and
-    // at the service.
+    // Once the streamer has added or deleted this source on another device, the test accepts that OBS and the service
+    // have different numbers of copies of the source.
     if (field === 'copies') return this.#takenOutElsewhere.has(`${id} ${tag}`) ? [] : [sources.length];
     const values = sources.map((source) => ({ ...source, ...recordOf(recordOf(source).nativeSettings) }) as never);
     return values.flatMap((source) => source[field] ?? []);

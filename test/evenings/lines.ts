@@ -15,8 +15,8 @@ const LATE_MS = 12_000;
 /** If a platform gets the broadcast at most this late, in ms, the app has to take its warning back. */
 const IN_TIME_MS = 1000;
 /**
- * How long the app may take to warn the streamer about a late platform, in ms. Both processes of the app can hang in
- * that time.
+ * How long the app may take to warn the streamer that a platform gets the broadcast too late, in ms. Each of the app's
+ * two processes can hang once in that time.
  */
 const TOLD_MS = 4000 + 2 * HANG_MS;
 /** For how long a platform must have got the broadcast in time before the app takes its warning back, in ms. */
@@ -57,8 +57,8 @@ export class LineWatch {
   }
 
   #judge(ffmpeg: PaperFfmpeg, isTold: boolean): string | undefined {
-    // After the PC has slept, the test accepts that the app doesn't know how late an ffmpeg is, for example because the
-    // ffmpeg started just before the sleep.
+    // After the PC has slept, the app may not know how many seconds an ffmpeg is behind with sending the broadcast. The
+    // test then expects no warning until the ffmpeg has caught up.
     const unknown = { lateMs: this.#hasSlept ? -Infinity : 0, inTimeMs: 0 };
     const before = (this.#hasSlept ? undefined : this.#behind.get(ffmpeg)) ?? unknown;
     const lateMs = ffmpeg.lagMs >= LATE_MS ? before.lateMs + FRAME_MS : 0;

@@ -117,7 +117,7 @@ function isDisconnect(error: Error): boolean {
   return 'code' in error && (error.code === 'ECONNRESET' || error.code === 'EPIPE');
 }
 
-/** Returns the name of an app or a stream, without the part that begins with a question mark. */
+/** Removes the query from a part of a stream's address: "live?user=me" becomes "live". */
 function nameIn(value: AmfValue): string {
   return typeof value === 'string' ? value.replace(/\?.*/s, '') : '';
 }

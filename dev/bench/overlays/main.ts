@@ -37,7 +37,7 @@ const lateDuring = async (act: () => Promise<unknown>) => {
   return (await lateFrames()) - before;
 };
 
-await sleep(5000); // Waits until OBS has loaded all pages of the scenes.
+await sleep(5000); // Gives OBS time to load the web pages in all scenes.
 let [total, lateAsked, lateLeftAlone] = [0, 0, 0];
 for (let read = 0; read < READS; read++) {
   const begin = performance.now();

@@ -31,8 +31,8 @@ export async function soak(): Promise<void> {
 }
 
 /**
- * Plays a reader that stops reading after the first picture. When the server drops the connection, the reader reports
- * it and connects again.
+ * Connects to the RTMP server, and stops reading as soon as the stream arrives. Whenever the server drops the
+ * connection, the function tells the benchmark and connects again.
  */
 export function runFrozenReader(port: string): void {
   // Keeps this process running. An open connection doesn't do that if nobody reads from it.

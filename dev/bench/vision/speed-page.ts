@@ -29,7 +29,8 @@ export interface Compared {
 
 const BLOCK = 5;
 /**
- * How often the app's code and OpenCV search before the measurement, so that the browser has optimised both by then.
+ * How many times the app's code and OpenCV each search before the measurement. After so many searches, the browser has
+ * optimised both.
  */
 const WARM_UP_ROUNDS = 30;
 

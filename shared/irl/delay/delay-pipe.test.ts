@@ -33,7 +33,7 @@ let now: number;
 let aired: Aired[];
 let emptied: number;
 let pipe: DelayPipe;
-/** How long the program has been running, in milliseconds. */
+/** The timestamp that the test gives to the next picture of the program, in milliseconds. */
 let programTime: number;
 let mark: number;
 

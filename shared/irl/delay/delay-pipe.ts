@@ -113,7 +113,10 @@ export interface DelayPipeOptions {
 }
 
 const DEFAULT_GAP_MS = 1000;
-/** By how many seconds a delay may be too short. Viewers can start only at a key frame, so a delay is never exact. */
+/**
+ * A delay counts as too short only if at least this many seconds are missing. A smaller difference is normal, because
+ * viewers can start only at a key frame.
+ */
 export const ABSORB_MIN_SEC = 3;
 
 /**

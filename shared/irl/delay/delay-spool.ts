@@ -14,7 +14,10 @@ export interface DelaySpool {
    * than `ms`.
    */
   readInto(ms: number): FlvTag[];
-  /** Drops what `readInto` would return. That is faster if the data is on a disk. */
+  /**
+   * Removes the same frames and sound as `readInto`, but doesn't return them. If they are stored on disk, most of them
+   * needn't be read.
+   */
   dropUpTo?(ms: number): void;
   /** Returns how many bytes of the delayed program are stored at the moment. */
   bytes(): number;

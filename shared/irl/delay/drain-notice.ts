@@ -1,4 +1,4 @@
-/** The notice that the streamer sees after a Stop, while delayed viewers still watch the rest of the broadcast. */
+/** The notice that the streamer sees after a Stop, while viewers still get the delayed rest of the broadcast. */
 export interface DrainNotice {
   readonly active: true;
   readonly secondsLeft: number;

@@ -36,7 +36,7 @@ export interface WideScanResult {
   readonly ok: boolean;
   readonly scaleX: number;
   readonly scaleY: number;
-  /** The distance from the left edge of the searched picture to the best place, in pixels. */
+  /** The distance from the left edge of the game's picture to the place that looks most like the banner, in pixels. */
   readonly dx: number;
   readonly dy: number;
   readonly r: number;
