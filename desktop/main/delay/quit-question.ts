@@ -1,4 +1,7 @@
-/** Asks the streamer before the app quits while viewers still watch the end of a delayed broadcast. */
+/**
+ * When the streamer quits the app, the app may still be sending the end of a delayed broadcast to viewers. The app then
+ * asks whether to go on sending or to quit at once.
+ */
 import type { Shell, ShellWindow } from '#platform/shell/shell.ts';
 import { errorText } from '#shared/error-text.ts';
 

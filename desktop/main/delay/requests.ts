@@ -112,8 +112,9 @@ interface ReplacedBlock {
    */
   readonly until: number;
   /**
-   * The service may replace a request for a stream delay, and later send the old request again. `againAfter` says how
-   * often pages of the app had changed the delay before the old request came again.
+   * The service may replace a request for a stream delay, and send the same request again later. `againAfter` is the
+   * number of changes that pages of the app had made to the delay when the request came again. If a page changes the
+   * delay after that, the app ignores the request.
    */
   againAfter?: number;
 }

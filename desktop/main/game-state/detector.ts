@@ -8,7 +8,8 @@ import { errorText } from '#shared/error-text.ts';
 export type StartAnswer<Reason = string> = { readonly ok: true } | { readonly ok: false; readonly reason: Reason };
 
 /**
- * Passes on what it finds out about games. A detector sends nothing to the service itself, and never throws an error.
+ * Finds out which game runs, or how a match stands, and tells another part of the app. Only that part sends anything to
+ * the service. A detector never throws an error.
  */
 export interface GameDetector<Status, Start = StartAnswer, Stop = void> {
   readonly start: () => Start;

@@ -90,8 +90,9 @@ function fortniteState({ running, present, lines, readings }: FortniteTailerStat
 }
 
 /**
- * Returns whether the app can tell from a game's picture what happens in the game. Returns an empty text if no game
- * needs that, or if the hidden window that watches the picture is still opening.
+ * Tells whether the app can follow a game by watching its picture. The answer is "verified" once the app has recognised
+ * something in the picture. It is an empty text if no game needs to be watched, or while the hidden window that watches
+ * the picture is still opening.
  */
 export function visionState({ slug, window, lastReadingAtMs }: VisionFacts): VisionState | '' {
   if (!window || !slug) return '';

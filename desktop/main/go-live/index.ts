@@ -286,7 +286,7 @@ export function createGoLive(world: GoLiveWorld) {
       studio.follow(status, desiredStudio.isOn() || (studio.isUp() && isGoLiveNext));
     },
     isRelayOn: relay.isOn,
-    /** Returns true while the app is still trying to go live. May also return true during a broadcast. */
+    /** Returns true while a Go Live waits to go on air. The result may stay true during the broadcast that follows. */
     isGoLiveWaiting,
     /**
      * Tells the person at this PC that the broadcast still belongs to the previous account. Call this function when
@@ -314,8 +314,8 @@ export function createGoLive(world: GoLiveWorld) {
       });
     },
     /**
-     * Called when the media process has ended the studio's broadcast. The studio then ends too, unless the streamer has
-     * pressed "End for everyone" or the PC has slept.
+     * Called when the media process has ended the studio's broadcast. If the broadcast ended because the studio had no
+     * picture, the app ends the studio too. Otherwise the studio keeps running, ready for the next broadcast.
      */
     onStudioEnd(reason: string) {
       // If the PC has slept, a Go Live that the streamer pressed before or during the sleep must no longer begin a

@@ -84,9 +84,9 @@ export interface LaunchedStudio {
 
 export type LaunchStudio = (inputs: LaunchInputs) => Promise<LaunchedStudio>;
 
-/** Plans and starts the app's second hidden OBS, which composes a picture in portrait format. */
+/** Starts a second hidden OBS beside the studio, if the streamer needs a picture in portrait format. */
 export interface PortraitStudio {
-  /** Plans how the hidden OBS for the portrait picture runs. Returns null if the streamer needs no portrait picture. */
+  /** Returns the scenes and settings for the second hidden OBS, or null if the streamer needs no portrait picture. */
   readonly plan: (wish: Pick<SecondInstanceRequest, 'video' | 'settings'>) => Promise<SecondInstancePlan | null>;
   readonly launch: (plan: SecondInstancePlan, password: string) => Promise<PortraitHandle>;
 }

@@ -10,7 +10,10 @@ export const SCENE_PREFIX = 'VeskStream';
  */
 export const MANAGED_SCENE_RE = /^(?:ReruDudi|VeskStream)-([0-9]+)$/;
 
-/** The name of an OBS scene that belongs to no scene of the service. Some PCs still have this scene. */
+/**
+ * The name of a scene that earlier versions of the app made in OBS. The service has no such scene, so the app removes
+ * the scene from OBS.
+ */
 export const STUDIO_SCENE_NAME = 'VeskStream-Studio';
 export const LEGACY_STUDIO_SCENE_NAME = 'ReruDudi-Studio';
 
@@ -21,8 +24,8 @@ export const LEGACY_STUDIO_SCENE_NAME = 'ReruDudi-Studio';
 export const PROBE_SCENE = '__zorv_mutate_probe__';
 
 /**
- * The names of scenes that neither the service nor the streamer has made. The streamer may have put items into the
- * scene "Scene", which OBS makes by itself.
+ * The names of OBS scenes that neither the service nor the streamer has made. OBS itself makes "Scene", an empty scene.
+ * If "Scene" has items, the streamer has put them there, and the scene counts as the streamer's own.
  */
 export const ARTIFACT_SCENES: ReadonlySet<string> = new Set([
   'Scene',

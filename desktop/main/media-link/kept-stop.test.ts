@@ -103,9 +103,13 @@ test.each([
   first.obsIs('publishing');
   first.quit();
   const second = startApp();
-  second.obsIs('stopped'); // The streamer presses Stop, and the app waits for an OBS that may still connect.
+  // The streamer presses Stop before OBS has connected. The app then treats OBS as stopped, because OBS may still
+  // connect.
+  second.obsIs('stopped');
   vi.advanceTimersByTime(ranMs);
-  second.obsIs('absent'); // After a Go Live, the app no longer waits for the streamer's OBS.
+  // The streamer presses Go Live, which cancels the Stop. The app then treats OBS as absent, because OBS hasn't
+  // connected.
+  second.obsIs('absent');
   second.quit();
   expect(startApp().orders).toEqual(orders);
 });

@@ -49,8 +49,9 @@ export const visibility = (sourceId: string, visible: boolean): Changes =>
   new Map([[keyOf('visible', sourceId), visible]]);
 
 /**
- * Finds the changes between two versions of a scene. `takenOut` contains sources that the streamer removed earlier. If
- * an undo has brought back a removed source, its changes since the removal are found too.
+ * Finds the changes between two versions of a scene. `takenOut` contains sources that the streamer removed earlier, as
+ * they were at that time. If an undo has brought back such a source, the function compares the source with its version
+ * in `takenOut`.
  */
 export function changesBetween(from: Scene, to: Scene, takenOut: Iterable<SceneSource> = []): Changes {
   const changes = new Map<string, unknown>();

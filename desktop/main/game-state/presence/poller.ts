@@ -21,8 +21,8 @@ import { guarded, type GameDetector, type OnReading, type StartAnswer } from '..
 
 export const POLL_MS = 15_000;
 /**
- * How long the app waits for PowerShell. The time is shorter than `POLL_MS`, so that a PowerShell that hangs never
- * delays the next look.
+ * How long the app waits for PowerShell to tell which programs run. The time is shorter than `POLL_MS`, so that the app
+ * has stopped a hanging PowerShell before it asks again.
  */
 const POLL_TIMEOUT_MS = 10_000;
 

@@ -52,7 +52,8 @@ export function readSteamRegistry(run: RunSync = runReg): string[] {
 }
 
 /**
- * Makes Windows write the registry entry to a file and reads the value from there, since a file can hold any letter.
+ * Makes Windows write the registry entry to a file, and reads the value from that file. The file holds every letter,
+ * while the printed answer of the program `reg` has "?" in place of some letters.
  */
 function readExport(run: RunSync, key: string, valueName: string): string {
   const folder = mkdtempSync(join(tmpdir(), 'vesk-registry-'));

@@ -25,7 +25,10 @@ export type Installs = Readonly<Record<SteamTitle, CfgInstallResult>>;
 
 export interface SteamSetupWorld {
   readonly env: NodeJS.ProcessEnv;
-  /** Looks at a path on a disk. Resolves or fails as soon as the disk answers. */
+  /**
+   * Looks up a path only to find out whether its disk answers. If the path doesn't exist, the function fails, which
+   * also shows that the disk answers.
+   */
   readonly touch: (path: string) => Promise<unknown>;
   /** How long the app waits for a disk, in milliseconds. A disk that slept needs some seconds. */
   readonly diskLimitMs: number;

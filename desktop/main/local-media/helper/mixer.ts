@@ -1,6 +1,7 @@
 /**
- * Finds a music player in Windows' volume mixer, which uses other names than Windows' list of music players. Only an
- * exact match counts, since making the wrong program quiet is worse than making none quiet.
+ * Finds a music player in Windows' volume mixer, so that the app can make the player quieter. The mixer may list the
+ * player under another name than Windows' list of music players does, so the app first works out that name. Only a
+ * program with exactly this name counts, so that the app never makes the wrong program quiet.
  */
 import { asText, finiteNumber, recordOf } from '#shared/outside-data.ts';
 import { familyName, lastSegment } from '../now-playing/app-name.ts';

@@ -34,7 +34,10 @@ export function createAnchor({ engine, perform, helper, onStream, selfIds }: Anc
   let listed: readonly string[] = [];
   let onStreamId = '';
 
-  /** Returns the id of the music player that gives way to song requests, or an empty text if there is none. */
+  /**
+   * Returns the id of the music player that the app pauses or makes quieter for song requests, or an empty text if
+   * there is none.
+   */
   const target = (): string => {
     if (!settings.ack) return '';
     if (settings.mode === 'manual') return settings.pickedId;
@@ -68,8 +71,8 @@ export function createAnchor({ engine, perform, helper, onStream, selfIds }: Anc
     },
     async setSettings(newSettings) {
       settings = newSettings;
-      // For song requests, the app starts the helper program for music players only if the streamer has agreed that
-      // their music gives way.
+      // The helper program lets the app pause the streamer's music, or make it quieter, during a viewer's song request.
+      // The app starts the helper program here only if the streamer has agreed to that.
       if (settings.ack && (settings.mode === 'auto' || settings.pickedId !== '')) helper();
       await anchor();
     },

@@ -1,6 +1,6 @@
 /**
- * Contains the rules by which the streamer's music gives way to viewers' song requests. Each function takes a change
- * and returns what the app should do, in the right order.
+ * Decides when the app pauses the streamer's music, or makes it quieter, for viewers' song requests. Each function
+ * takes a change and returns what the app should do, in the right order.
  */
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import type { LocalMediaSnapshot, MediaPolicy, MediaPolicyState, MusicBackup } from '#protocol/local-media.ts';
@@ -52,8 +52,8 @@ export type PlayerView = Pick<LocalMediaSnapshot, 'status' | 'position' | 'durat
 
 export interface MediaPolicyEngine {
   /**
-   * Sets the music player that gives way to song requests, and how it does so. An empty `sessionId` stands for no
-   * player.
+   * Sets which music player the app pauses or makes quieter for song requests, and how the app does so. An empty
+   * `sessionId` stands for no player.
    */
   readonly setSettings: (sessionId: string, settings: PolicySettings) => MediaPolicyAction[];
   readonly setQueue: (queue: SongQueue) => MediaPolicyAction[];

@@ -1,12 +1,12 @@
 /**
- * Picks the music player that gives way to song requests. The app's own player is never picked, since it plays the
- * requests.
+ * Picks the music player that the app pauses or makes quieter for song requests. The app's own player is never picked,
+ * since it plays the requests.
  */
 import type { LocalMediaSessionRow } from '#protocol/local-media.ts';
 
 /**
- * How long Windows must prefer another music player before the app follows it. A short notification sound therefore
- * changes nothing.
+ * How long Windows must prefer another music player before the app picks that player. A short notification sound
+ * therefore changes nothing.
  */
 const AUTO_TARGET_DEBOUNCE_MS = 2000;
 
@@ -34,7 +34,7 @@ function normalized(id: string): string {
 }
 
 /**
- * Returns the id of the music player that the app should follow, or an empty text if there is none. If possible, that's
+ * Returns the id of the music player that the app should pick, or an empty text if there is none. If possible, that's
  * the player that Windows calls current.
  */
 export function preferredSessionId({ currentId, sessions }: Observation, selfIds: readonly string[]): string {
@@ -46,10 +46,13 @@ export function preferredSessionId({ currentId, sessions }: Observation, selfIds
   return next?.id ?? '';
 }
 
-/** Follows the music player that Windows calls current. */
+/**
+ * Picks the music player that Windows calls current. When Windows calls another player current for long enough, picks
+ * that player instead.
+ */
 export interface AutoTarget {
   readonly observe: (observation: Observation) => void;
-  /** Returns the id of the music player that the app should follow, or an empty text if there is none. */
+  /** Returns the id of the picked music player, or an empty text if there is none. */
   readonly target: () => string;
 }
 

@@ -39,8 +39,8 @@ export interface ObsInstall {
 export const obsExePath = (baseDir: string): string => join(baseDir, 'bin/64bit/obs64.exe');
 
 /**
- * Finds the OBS that ships with the app, and prepares the folder from which it runs. If a step fails, the function logs
- * the error and returns another folder, so the caller must check whether OBS is there.
+ * Finds the OBS that ships with the app, and prepares the folder from which OBS runs. Returns a folder even if OBS is
+ * missing, so the caller must check whether the folder holds OBS.
  */
 export async function prepareInstall(world: InstallWorld): Promise<ObsInstall> {
   const physicalBaseDir = await findObs(world);

@@ -105,8 +105,8 @@ test.each([
   await vi.advanceTimersByTimeAsync(10_000);
   vi.useRealTimers();
   show.forget();
-  // The app remembers the last scene that OBS showed for some seconds. But `isOvertaken` is true, which means that OBS
-  // will start with the scene that the streamer has chosen in the service.
+  // `program` is the last scene that OBS showed for at least 5 seconds before it died. `isOvertaken` is true because an
+  // ordinary start doesn't use that scene: OBS then shows the scene that the streamer has chosen in the service.
   expect([show.program, show.isOvertaken]).toEqual([program, true]);
 });
 

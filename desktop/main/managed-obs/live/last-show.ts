@@ -72,8 +72,8 @@ export class LastShow {
   }
 
   /**
-   * Whether OBS may have died before it saved what the streamer had hidden or muted. The restarted OBS must then save
-   * these changes.
+   * Whether OBS may have died before it saved what the streamer had hidden or muted. The app then hides and mutes the
+   * same things in the restarted OBS, and makes OBS save.
    */
   get isUnsaved(): boolean {
     return !this.#isSaved && !this.putAway.isEmpty;

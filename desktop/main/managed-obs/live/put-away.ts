@@ -27,7 +27,10 @@ const SOUND: Readonly<Record<string, readonly [request: string, field: string]>>
 const SILENCED = /_(STOP|PAUSE)$/;
 
 export class PutAway {
-  /** The requests that restore the sound of each input, by the input's name. */
+  /**
+   * The requests that change the sound of each input in a restarted OBS as the streamer had changed it before, for
+   * example to mute the microphone. The keys are the inputs' names.
+   */
   readonly #sound = new Map<string, Readonly<Record<string, ObsData>>>();
   /**
    * The scene items that the streamer has hidden or removed in OBS. If OBS crashes, the restarted OBS must not show

@@ -1,6 +1,7 @@
 /**
- * Remembers where viewers see each item of the current scene. In OBS's studio mode, the streamer may have moved items
- * in the preview already. After a crash, OBS would otherwise show viewers the new places at once.
+ * Remembers where viewers see each item of the current scene, so that the app can put the items back there after a
+ * crash of OBS. Without that, viewers would suddenly see the items at the places to which the streamer has moved them
+ * only in the preview of OBS's studio mode.
  */
 import { isDeepStrictEqual } from 'node:util';
 import type { ObsClient, ObsData, ObsEvent } from '../connection/obs-client.ts';
@@ -22,8 +23,8 @@ export class SeenPlaces {
    */
   readonly #moved = new Set<unknown>();
   /**
-   * The requests that move the items in the preview of a restarted OBS to where the streamer had moved them before the
-   * restart.
+   * In OBS's studio mode, the streamer may have moved items in the preview before OBS crashed. These requests move the
+   * items there again, in the preview of the restarted OBS.
    */
   #prepared: readonly ObsData[] = [];
 

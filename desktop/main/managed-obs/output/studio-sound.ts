@@ -76,8 +76,8 @@ export class StudioSound {
   reapplyAudioMatrix(...wish: SoundChoice): Promise<void> {
     const applied = this.#inTurn(async () => {
       const [audioSplit, audioMatrix, options] = wish;
-      // If the streamer has made no choice about sound, the app leaves a running recording alone, because the streamer
-      // may have started that recording in OBS.
+      // The app needs OBS's recording output only if the streamer has made choices about sound. Without such choices, a
+      // running recording may be one that the streamer has started in OBS, so the app doesn't stop it.
       const isOurs =
         this.#isSending || recordingSettings({ audioSplit, audioMatrix }, this.#multicastUrl) !== undefined;
       // Viewers may get their sound through OBS's recording output, so the app must not stop this output during a
@@ -157,8 +157,9 @@ export class StudioSound {
   }
 
   /**
-   * Changes OBS's recording settings to `parameters`, if OBS has other values. If `goLive` is false, the function only
-   * logs the difference, because OBS must interrupt its stream for such a change.
+   * Changes OBS's recording settings to `parameters`, if OBS has other values. OBS must interrupt its stream for such a
+   * change, so the app makes the change only at a Go Live, when `goLive` is true. Otherwise the app only logs the
+   * difference.
    */
   async #adopt(parameters: readonly ProfileParameter[], goLive: boolean): Promise<void> {
     const changed: ProfileParameter[] = [];

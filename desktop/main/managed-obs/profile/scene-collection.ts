@@ -30,7 +30,7 @@ import { PORTRAIT_RES, sanitizeVideo, type VideoProfile } from './video.ts';
 
 export interface CollectionRequest extends SceneCompiler {
   readonly list: readonly SceneLike[];
-  /** The id of the scene that is active in the service. */
+  /** The id of the scene that the streamer has chosen to show, as the service stores it. */
   readonly activeId?: SceneId | undefined;
   readonly video?: VideoProfile | undefined;
   /** Whether the streamer wants a vertical picture too, and OBS has the plugin for it. */

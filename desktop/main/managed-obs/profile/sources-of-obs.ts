@@ -36,8 +36,8 @@ export const itemsOf = (source: Holding): readonly Saved[] => listOf(recordOf(so
  */
 export const isInGroup = (item: Saved): boolean => item.group_item_backup === true;
 /**
- * Returns the names of all sources in a scene and in its groups. OBS also saves copies of grouped items in the scene
- * itself, but the function ignores these copies, because the app doesn't write them.
+ * Returns the names of all sources in a scene and in its groups. OBS saves each grouped item twice: in the group, and
+ * as a copy in the scene. The function leaves out the copies, so that no item counts twice.
  */
 export function namesIn(sceneName: string, last: SourcesOfObs['last']): readonly string[] {
   const items = itemsOf(last.get(sceneName)).filter((item) => !isInGroup(item));
@@ -129,8 +129,9 @@ function createNamer(
       .filter((name) => !grouped.has(nameOf(name)))
       .toSorted((a, b) => Number(namesBeside.has(nameOf(b))) - Number(namesBeside.has(nameOf(a))));
     const alike = left.findLast((name) => isShown.get(nameOf(name)) === visible) ?? left.at(-1);
-    // If a scene shows the input `Mic` three times, the new scene file has three names for `Mic`. Items outside of
-    // groups get these names first. An item in a group gets a name of its own only if a name is left.
+    // Several items of a scene may show the same input, but the app may have fewer new names for the input than there
+    // are items. Items outside of groups get a name of their own first. If no name is left for an item in a group, that
+    // item shares a name with another item.
     const free = left.length > beside.length ? alike : undefined;
     if (free !== undefined) grouped.add(nameOf(free));
     const name = free ?? names.at(-1);

@@ -53,8 +53,9 @@ export async function buildScene(
 }
 
 /**
- * Returns the old input of OBS that each new input takes over. If several new inputs could take over the same old
- * input, only the lowest visible input does.
+ * For each new input of a scene, returns the existing input of OBS that the app can use instead of creating one. If
+ * several new inputs could use the same existing input, the app gives it to the visible input that lies lowest in the
+ * scene's stack.
  */
 function heirsOf(
   formerNames: ReadonlyMap<string, string>,
@@ -108,7 +109,10 @@ class SceneInObs {
     return this.#stack(item);
   }
 
-  /** Shows or hides each item as the service wants it, and removes the items that the scene no longer has. */
+  /**
+   * Shows or hides each item in OBS as the service's scene says. Removes from OBS the items that the service's scene
+   * doesn't have.
+   */
   async finish(hidden: ReadonlySet<string> = new Set()): Promise<void> {
     const wanted = new Set(this.ids.values());
     const hiddenNames = new Set([...hidden].map(this.#nameOf));
@@ -229,8 +233,8 @@ class SceneInObs {
   }
 
   /**
-   * Moves an item right above the items that the app has already placed. OBS would crash if the index were above the
-   * top of the stack.
+   * Moves an item right above the items that the app has already placed. The app counts the placed items itself,
+   * because OBS crashes if it gets a position above the top of the stack.
    */
   async #stack(item: SceneItem): Promise<void> {
     const index = this.#placed;

@@ -132,8 +132,8 @@ export class HangRecovery {
       this.#entries = [...this.#entries, { sceneId: id, sourceId, kind: filledText(kind) ?? '', action, ...isFinal }];
       seeded += 1;
     }
-    // The saved sources have made OBS hang in an earlier run of the app. The app saved them only after OBS had started
-    // well without them, so the next start of OBS may include them once more.
+    // The stored list names sources that made OBS hang in an earlier run of the app. OBS has started well without these
+    // sources since then, so the app may try them once more at the next start of OBS.
     this.startWentWell();
     if (seeded === 0) return;
     console.log(

@@ -17,9 +17,12 @@ export const SCENE_NAME = STUDIO_SCENE_NAME;
 type SourceIds = ReadonlySet<string> | readonly string[] | null | undefined;
 
 export interface ObsSceneOptions {
-  /** The name of the OBS input that shows the streamer's picture. */
+  /** The name of the OBS input that shows the streamer's camera or the picture of their phone. */
   readonly cameraName?: string;
-  /** The text that stands before the source id in the name of each OBS input. The camera's input has its own name. */
+  /**
+   * The text with which the names of OBS inputs begin. For example, with the text `s1-`, the source `logo` gets an
+   * input with the name `s1-logo`. The camera's input is named `cameraName` instead.
+   */
   readonly idPrefix?: string;
   /** The name of the operating system, as in Node's `process.platform`. */
   readonly platform?: string;
@@ -164,8 +167,8 @@ const REQUESTS_OF = {
 } as const satisfies Record<ObsSceneOp['op'], readonly string[]>;
 
 /**
- * Returns the types of requests that could rebuild the scene in a running OBS. The app itself doesn't use this list,
- * but rebuilds scenes with `buildScene`.
+ * Returns the types of the requests that would build the scene in a running OBS. Only tests call this function, because
+ * the app builds scenes with `buildScene`.
  */
 export function liveApplyRequestTypes(
   ops: readonly ObsSceneOp[],
