@@ -10,8 +10,8 @@ import { createStage, PLATFORMS } from './stage.ts';
 import { Viewers } from './viewers.ts';
 
 /**
- * Simulates a broadcast of the streamer's OBS, followed by a Go Live. `pauseMs` is the time from the moment at which
- * the streamer's OBS stops sending to the Go Live.
+ * Simulates an evening on which the streamer's own OBS is on air and then stops streaming. The streamer presses Go Live
+ * `pauseMs` milliseconds later.
  */
 export const playOtherSizeEvening =
   ({ isStudioWarm, pauseMs }: { readonly isStudioWarm: boolean; readonly pauseMs: number }): Evening =>

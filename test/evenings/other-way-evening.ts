@@ -23,7 +23,8 @@ export interface OtherWay {
   /** Whether the service answers so slowly that a Go Live doesn't wait for the answer. */
   readonly isServiceSlow?: boolean;
   /**
-   * Whether the streamer has just pressed "End for everyone" on another device. The Go Live then uses the cloud studio.
+   * Whether the streamer presses "End for everyone" on another device just before the Go Live. The new broadcast then
+   * goes through the cloud studio, which is a machine of the service.
    */
   readonly isEnded?: boolean;
   /** How the service behaves from the app's first change of a setting until some time after the Go Live. */

@@ -118,8 +118,8 @@ export class PaperAccount {
   }
 
   /**
-   * Returns whether the app uses a stream delay right after reading it. The app doesn't do so if the delay is outdated
-   * or looks outdated.
+   * Returns whether the app applies a stream delay as soon as the service reports it. If the report is outdated, or
+   * only looks outdated, the app ignores the report.
    */
   isNews(delay: DelayWish | undefined): boolean {
     return delay !== undefined && delay === this.#delays[0] && !this.isDelayAskedAgain;

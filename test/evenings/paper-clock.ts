@@ -65,7 +65,7 @@ export class PaperClock {
       const turn = () => {
         // A timer can be cleared while its simulated process hangs. Its callback must not run after that.
         if (created.isCleared) return;
-        // The next pause of a repeated timer begins now, even if this run is late.
+        // A repeated timer runs again a full interval from now, even if the present run is late.
         if (isRepeated) created.refresh();
         run(...args);
       };

@@ -25,10 +25,14 @@ import { fileOf } from './paper-scenes.ts';
 
 const ANSWER_MS = 1;
 const EVENT_MS = 5;
-/** When the app has read something from OBS, the test assumes for this time that the app is building a scene, in ms. */
+/**
+ * How long the streamer leaves OBS alone after the app has read something from OBS, in ms. The app may be building a
+ * scene.
+ */
 const LOOK_MS = 10;
 /**
- * When the app has changed something in OBS, the test assumes for this time that the app is building a scene, in ms.
+ * How long the streamer changes no scene after the app has changed something in OBS, in ms. The app may be building a
+ * scene.
  */
 const BLINK_MS = 100;
 /** How long OBS needs to open another scene collection, in ms. It has no scenes in the meantime. */

@@ -197,7 +197,8 @@ export class PaperScenes {
     if (this.program === DEADLY) return this.die();
     const saved = this.#open;
     const text = JSON.stringify(saved);
-    // If OBS has opened another scene collection in the meantime, it has already saved this collection.
+    // When OBS opens another scene collection, it first saves the previous collection. After that, the outdated `text`
+    // must not be written.
     this.#later(this.habits.saveMs, () => saved === this.#open && write(fileOf(saved.name), text));
   }
 

@@ -12,17 +12,17 @@ const ANSWERS_AFTER_MS = {
   slow: 4000,
   failing: 20,
   silent: 30_000,
-  /** The service leaves the streamer's settings out of the relay's status. */
+  /** Simulates a service that leaves the streamer's settings out of the relay's status. */
   forgetful: 20,
-  /** The service sends only half of each answer to a read request. */
+  /** Simulates a service that sends only half of each answer to a read request. */
   'breaking off': 20,
-  /** The service answers each read request with a web page that asks for patience. */
+  /** Simulates a service that answers each read request with a web page that asks for patience. */
   'closed for a moment': 20,
-  /** The service makes each change that the app asks for, but its answer gets lost. */
+  /** Simulates a service that makes each change that the app asks for, but whose answer gets lost. */
   mute: 20,
-  /** The service refuses all requests, because the streamer's sign-in has expired. */
+  /** Simulates a service that refuses all requests, because the streamer's sign-in has expired. */
   'signed out': 20,
-  /** The service answers after random times, so that a later request may be answered first. */
+  /** Simulates a service that answers after random times, so that a later request may be answered first. */
   uneven: 20,
 };
 const LONGEST_WAY_MS = 4000;

@@ -21,7 +21,10 @@ export const PUT_AWAY = [
   'the app is killed',
 ];
 
-/** How long a change in OBS can stay unsaved, in ms. The time can be longer if OBS is slow to save its scenes. */
+/**
+ * The time within which the app makes OBS save a change, in ms. If a save takes OBS long, the app waits longer before
+ * the next save.
+ */
 const UNSAVED_MS = 10_000;
 /**
  * After OBS has saved its scenes, the app waits this many times as long as the save took. Only then does the app make
@@ -161,8 +164,8 @@ export class PutAway {
   }
 
   /**
-   * Whether the crashed OBS may have shown a replacement scene, because OBS had failed to start with the original
-   * scene. After such a crash, the app may return to the original scene, which viewers may never have seen.
+   * Whether the OBS that has crashed may have shown a replacement scene. If OBS fails twice to start with a scene, the
+   * app can start OBS with a replacement. If OBS soon crashes again, the app returns to the original scene.
    */
   get #wasReplacement(): boolean {
     return (this.#obs?.failedStarts ?? 0) >= 2 && this.#aliveAt - this.#beganAt < UNPROVEN_MS;

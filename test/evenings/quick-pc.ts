@@ -38,7 +38,8 @@ export class QuickPc extends PaperPc {
   }
 
   override startFfmpeg(options: FfmpegOptions): Ffmpeg {
-    // Only the ffmpeg that fetches the phone's picture is simulated with its video data.
+    // The ffmpeg that fetches the phone's picture passes on simulated video. All other simulated ffmpegs only start and
+    // end.
     if (options.args.includes('-rw_timeout')) return super.startFfmpeg(options);
     const owner = thisProcess();
     const onExit: FfmpegOptions['onExit'] = (exit) => owner.enter(() => options.onExit(exit));

@@ -29,13 +29,13 @@ export interface Broadcast {
 }
 
 /**
- * While one account is on air and another account is signed in, the app may write to these addresses for the signed-in
- * account, but nothing about the broadcast.
+ * The addresses to which the app may write for a signed-in account while another account is on air. What the app writes
+ * there must reveal nothing about the broadcast.
  */
 const SIGN_OF_LIFE = /^\/api\/(devices\/.*|streaming\/relay\/(desktop-state|remote-golive\/ack))$/;
 /**
- * The app sends reports on its use to this address. After a broadcast, the test accepts a report that names sources
- * which the previous account has left connected.
+ * The address to which the app reports that the streamer's sources have begun or stopped sending. After a broadcast,
+ * the app may send such a report for the next account, although the sources still belong to the previous account.
  */
 const USAGE = '/api/analytics/desktop-event';
 const CHANGE_MS = 5000;

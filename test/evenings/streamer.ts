@@ -58,7 +58,10 @@ export class Streamer {
   /** Whether the latest Go Live has only undone a Stop, so that the streamer's OBS continues its own broadcast. */
   #isObsReleased = false;
   #mayEnd = false;
-  /** Whether the streamer's OBS may stay on air after the app has ended a broadcast that was begun with Go Live. */
+  /**
+   * Whether the streamer's OBS may go back on air without another Go Live after the app has ended the present
+   * broadcast.
+   */
   #isObsAllowedAfterwards = false;
   #followedAt = 0;
   #offAirBy = 0;
@@ -232,8 +235,8 @@ export class Streamer {
 
   letStopCutDelay(on: boolean): boolean {
     return this.#inApp(({ ask }) => {
-      // The app may have ended the broadcast just before this press. The press then doesn't change how viewers get the
-      // delayed rest of that broadcast.
+      // The app may have ended the broadcast already. Whether viewers still get the delayed rest of that broadcast then
+      // depends on the old setting, not on the new setting.
       if (this.#mayEnd) this.#goOffAir();
       // If a stream delay was set on the phone, the phone's settings can replace what the streamer chooses here. The
       // test then accepts that viewers see the delayed part after a Stop, even if the streamer has turned that off.
@@ -247,10 +250,14 @@ export class Streamer {
     return sec === 'cut' ? 0 : sec;
   }
 
-  /** Sets the stream delay on the phone. The app learns of it from the service. */
+  /**
+   * Changes the stream delay of the broadcast, as the streamer can do with the phone. The app reads the new delay from
+   * the service.
+   */
   askForDelay(sec: number | 'cut'): void {
     const isCut = sec === 'cut';
-    // If the streamer sets the same stream delay on the phone again, the app notices nothing.
+    // If the streamer chooses the same delay on the phone twice, the service's answer stays the same, so the app can't
+    // notice the second choice. The test then accepts any delay.
     const { owner } = this.stage.service;
     const isNews = this.#delayOnPhone[owner] !== sec;
     this.#delayOnPhone[owner] = sec;
@@ -262,8 +269,8 @@ export class Streamer {
   }
 
   /**
-   * Sets a stream delay on the phone of an account that isn't the owner. The delay must not affect the owner's
-   * broadcast.
+   * Uses the phone of another account to change that account's stream delay. The broadcast on this PC must keep its own
+   * delay.
    */
   askForOthersDelay(sec: number): boolean {
     const { accounts, owner } = this.stage.service;
@@ -360,8 +367,8 @@ export class Streamer {
   }
 
   /**
-   * Notes that the media process has crashed. If another account is signed in, the app may then end a broadcast that
-   * the streamer's OBS has just begun.
+   * Notes that the media process has crashed. If the streamer's OBS has only just begun a broadcast, the app may not
+   * know that yet. If another account is signed in, the app may then end the broadcast and work for that account.
    */
   mediaProcessDied(): void {
     const isObsNew = steadyNow() - this.stage.obs.startedAt < OBS_BACK_MS;
@@ -403,8 +410,8 @@ export class Streamer {
   }
 
   /**
-   * Notes that the streamer begins a new broadcast. If the app doesn't know who is signed in, it must read the list of
-   * platforms again.
+   * Notes that the streamer begins a new broadcast. If the app isn't sure which account is signed in, it can't use the
+   * list of platforms that it knows, and must read the list again.
    */
   #beginAnew(): void {
     const { isAccountKnown, account } = this.stage.service;
@@ -452,8 +459,8 @@ export class Streamer {
     this.#mayEnd = true;
     // Whether the streamer's OBS can begin a broadcast of its own after the app has ended the present broadcast.
     const isObsLeft = isCardOver && this.goLive !== 'none' && this.stage.obs.isStreaming;
-    // If the app ends the broadcast without a Stop, the test accepts that the streamer's OBS is then on air without a
-    // Go Live.
+    // After a Stop, the streamer's OBS may go on air only after another Go Live. If the app ends the broadcast by
+    // itself, this OBS may go back on air without a Go Live.
     this.#isObsAllowedAfterwards = byItself && (this.#isObsAllowed || isObsLeft);
     if (this.goLive === 'ordered') this.goLive = 'unsure';
   }
@@ -466,8 +473,8 @@ export class Streamer {
   }
 
   /**
-   * Whether the service has ended the broadcast, but the app hasn't read so yet. If the streamer presses Go Live now,
-   * the app can end the new broadcast as well.
+   * Whether the service has ended the broadcast, but the app doesn't know that yet. If the streamer presses Go Live
+   * now, the app can end the new broadcast as well.
    */
   get #isEndUnread(): boolean {
     const { state, answers } = this.stage.service;
@@ -476,8 +483,8 @@ export class Streamer {
   }
 
   /**
-   * Notes the end of the broadcast if the app has ended it for a good reason. Returns false if the stream delay isn't
-   * what the streamer has set.
+   * Returns whether the app uses the stream delay that the streamer has set. Also notes that the broadcast is over if
+   * the app has ended it for a good reason.
    */
   look(): boolean {
     const { delayTargetSec = 0, delayDraining = false } = this.app?.streaming.shadow ?? {};
@@ -499,8 +506,8 @@ export class Streamer {
     const isFollowed = this.#isObsReleased || this.app?.streaming.shadow.isGoLiveOrdered !== false;
     if (isFollowed || this.goLive === 'none') this.#followedAt = steadyNow();
     else if (this.#mayEnd && steadyNow() - this.#followedAt > 2 * HANG_MS) {
-      // When a Go Live is over, the streamer's OBS may stay on air, because the streamer has started to stream in OBS.
-      // The broadcast then goes on with the same stream delay.
+      // The app has cancelled the Go Live. If the streamer has also pressed "Start streaming" in OBS, OBS may stay on
+      // air, and the stream delay goes on as before.
       if (this.#isObsAllowedAfterwards && obs.feed) this.#goLiveEnds();
       else this.stopped();
       this.#isObsAllowed = this.#isObsAllowedAfterwards;

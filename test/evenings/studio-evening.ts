@@ -112,5 +112,7 @@ export const playStudioEvening = createEvening(false);
  * evenings.
  */
 export const playQuickStudioEvening = createEvening(true);
-/** Simulates an evening on which the streamer hides and mutes sources while OBS and the app crash. */
+/**
+ * Simulates an evening on which the streamer hides and mutes sources, and on which OBS and the app crash now and then.
+ */
 export const playPutAwayEvening = createEvening(true, PUT_AWAY);

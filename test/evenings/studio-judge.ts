@@ -33,8 +33,8 @@ const RECORDING_MS = 7000;
  */
 const MOST_LATE_MS = 45_000;
 /**
- * For how long after a press on this PC, in ms, the app can ignore a Go Live on the phone: it can't tell which of the
- * two presses was later.
+ * How long after a Go Live or Stop on this PC the app can ignore a Go Live on the phone, in ms. The app can't always
+ * tell which of the two the streamer pressed last.
  */
 const STOPPED_MS = 50_000;
 /** How long a broadcast may continue after all sources have gone, in ms. Viewers see the card in that time. */
@@ -124,7 +124,7 @@ export class StudioJudge {
     return this.isOver && this.#now <= this.#endingUntil;
   }
 
-  // The following functions tell whether the broadcast is on or over, and let another account take over this PC.
+  // The test needs the following functions because another account can sign in on this PC during a broadcast.
 
   /** Whether viewers see the broadcast that the streamer has asked for. */
   get isOn(): boolean {
@@ -171,7 +171,8 @@ export class StudioJudge {
     this.elsewhere.changeHands();
   }
 
-  // The following functions concern the app on this PC.
+  // The following functions note that the app has started, press its buttons, and tell what viewers will see after the
+  // next Go Live.
 
   appStarted(app: App): void {
     this.app = app;
@@ -195,13 +196,13 @@ export class StudioJudge {
     return true;
   }
 
-  /** Whether the next Go Live certainly shows the hidden OBS. */
+  /** Whether viewers will certainly see the picture of the hidden OBS after the next Go Live. */
   get isStudioNext(): boolean {
     const { stage, app } = this;
     if (!app) return false;
     const { isBroadcasting, shadow } = app.streaming;
     // Whether a broadcast is on in which viewers don't see the hidden OBS. The streamer may have to stop such a
-    // broadcast before Go Live can show the hidden OBS.
+    // broadcast before Go Live can put the hidden OBS on air.
     const isTaken = isBroadcasting && (!stage.studio.isStreaming || this.isDark || this.#isPhoneMissed);
     // Whether a press of Go Live puts the streamer's OBS on air. While the media process restarts, the app can wrongly
     // believe that this OBS is still connected. The judge then expects what the app believes.
@@ -244,8 +245,8 @@ export class StudioJudge {
         this.broadcastEnds();
         this.#stoppedObs = stoppedObs;
       }
-      // The app has refused the latest Go Live, but may still follow an earlier Go Live whose picture viewers haven't
-      // seen yet.
+      // The streamer has pressed Go Live twice, and the app has refused the second press. As long as viewers see
+      // nothing, nobody can tell whether the first press still counts.
       else if (this.isDark) this.#wish = 'unsure';
     };
   }
@@ -275,8 +276,8 @@ export class StudioJudge {
   // The following functions note what the streamer presses on other devices.
 
   /**
-   * Whether the streamer has pressed Go Live on the phone, but the app hasn't read so yet. Nobody can tell then whether
-   * a Stop on this PC was earlier or later.
+   * Whether the streamer has pressed Go Live on the phone, but the app hasn't dealt with the press yet. If the streamer
+   * presses Stop on this PC now, nobody can tell whether the app will still go live.
    */
   get #isPhoneUnread(): boolean {
     const { service, pc } = this.stage;
@@ -300,8 +301,8 @@ export class StudioJudge {
     const isThere = ownObs.running > 0 || pc.preferences.obsAtLaunch !== false;
     // The setting `studioDesired` is also true if the phone uses a cloud studio.
     const isForPhone = Boolean(recordOf(service.state.relayStatus.shared).cloudStudioEnabled);
-    // The app stays off air if one machine of the service says that the hidden OBS is wanted and the other machine says
-    // that it isn't.
+    // Whether all machines of the service certainly agree that the streamer wants the hidden OBS. If the machines
+    // disagree, the app stays off air.
     const isSure = !service.hasTwoMachines || service.lagMs === 0;
     const isNews = this.elsewhere.offMs('studioOn') > STOPPED_MS;
     return this.isPhoneHeard && this.isStudioNext && isNews && isSure && !isThere && !isForPhone;
@@ -371,8 +372,8 @@ export class StudioJudge {
    * to the platforms instead.
    */
   cloudStudioLeft(): void {
-    // The app may not know the streamer's platforms, because only the relay has needed them until now. While the
-    // service fails, the app can't read them.
+    // The cloud studio knows the streamer's platforms, but the app may not. If the service fails now, the app can't
+    // read the list of platforms, and the broadcast may go off air.
     if (this.stage.service.mood !== 'answering') this.mayTakeOff();
     this.#backBy = Math.max(this.#backBy, this.#now + MOVE_MS + this.stage.service.lagMs);
   }
@@ -398,8 +399,8 @@ export class StudioJudge {
   }
 
   sleptOvernight(): void {
-    // If the PC sleeps overnight, the app ends the broadcast. An app that was started just before the sleep ends
-    // nothing.
+    // If the PC sleeps overnight, the app ends the broadcast. An app that was started just before the sleep had no
+    // broadcast yet.
     this.inApp(() => this.stop());
     this.#quietUntil = this.#now + WAKING_MS;
   }
@@ -420,7 +421,8 @@ export class StudioJudge {
     if (ownObs.running > 1) return 'two OBS run';
     if (!ownObs.isRecording || this.app?.streaming.shadow.isGoLiveOrdered) this.#recordingSince = this.#now;
     if (this.#now - this.#recordingSince > RECORDING_MS) return 'the studio records without a broadcast';
-    // Right after a press, viewers may still see the last pictures of the previous broadcast.
+    // Right after a Go Live, viewers may still see the last pictures of the previous broadcast. These pictures don't
+    // prove that the new broadcast has begun.
     const hasBegun = !this.isDark && this.#now > this.#pressedAt + DARK_MS + this.lateMs;
     if (hasBegun) this.#beginsBy = Math.min(this.#beginsBy, this.#now + MOVE_MS + this.lateMs);
     const isMissed = this.isLiveDue && this.isDark && this.#now > Math.max(this.#beginsBy, this.#backBy);

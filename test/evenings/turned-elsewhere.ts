@@ -14,7 +14,7 @@ export class TurnedElsewhere {
   /** When each setting was on for the last time. */
   readonly #onAt = { endForEveryone: 0, relayOff: 0, studioOn: 0 };
   #answeringSince = 0;
-  /** When the streamer last ended the broadcast on another device, measured with `performance.now`. */
+  /** When the streamer last used another device to end the broadcast, on the clock of `performance.now`. */
   #endedSince = -Infinity;
   /**
    * Until this time, the app may ignore the streamer's latest order to end the broadcast, because the order looks like

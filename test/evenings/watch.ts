@@ -35,7 +35,7 @@ const PULL_BACK_MS = 10_000;
 const SIZE_MS = 2 * GRACE_SEC * 1000;
 /** How long the app may take to end the broadcast after viewers have seen the card for its full time, in ms. */
 const CARD_MS = 10_000;
-/** How long the app may take to send the delayed part of a broadcast, in ms. */
+/** How long the app may take after a Stop to send viewers everything that the stream delay still holds, in ms. */
 const DRAINED_MS = 60_000;
 
 /** A source that the app could show to viewers now, and the time since which the app could show it. */
@@ -59,7 +59,8 @@ export class Watch {
   #showableAt = 0;
   #sourceConnectedAt = 0;
   /**
-   * Whether the app knew how long to show the card when the last source left. Otherwise the app uses its default time.
+   * Whether the app had read from the service how long viewers should see the card, before all sources stopped sending.
+   * If not, the app shows the card for its default time.
    */
   #wasGraceKnown = false;
   #isSeenSinceGoLive = false;
@@ -113,8 +114,8 @@ export class Watch {
   }
 
   /**
-   * Allows a platform to show nothing for `ms` milliseconds, and then for as long as usual. If `host` isn't the name of
-   * a platform, this function allows it for all platforms.
+   * A platform may show nothing for a limited time. This function makes that time begin anew, `ms` milliseconds from
+   * now. If `host` isn't the name of a platform, the function does so for all platforms.
    */
   excuse(ms: number, host = ''): void {
     const excused = PLATFORMS.some((name) => name === host) ? [host] : PLATFORMS;
@@ -124,8 +125,8 @@ export class Watch {
   }
 
   /**
-   * Notes that the PC has slept. The app then gets more time to reach the platforms and to send the delayed part of a
-   * broadcast.
+   * Notes that the PC has slept. The app then gets more time to reach the platforms and to send viewers what the stream
+   * delay still holds.
    */
   wake(): void {
     // Notes which sources are connected at the end of the sleep, because they can disconnect as soon as the PC is
@@ -147,7 +148,8 @@ export class Watch {
     this.#steadyFeeds = feeds;
     const { pid = 0 } = stage.pc.media ?? {};
     if (pid !== this.#mediaPid) {
-      // The new media process has to start the program and the stream delay again, which takes time.
+      // The media process has just started or ended. Viewers may see nothing for a while, and a stream delay that the
+      // streamer was just setting may get lost.
       streamer.delay.mayBeLost();
       streamer.mediaProcessDied();
       this.excuse(0);
@@ -179,8 +181,8 @@ export class Watch {
   #followSignIn(): void {
     const { service, isReachable, serverOf } = this.stage;
     const litAt = (viewers: readonly Viewers[]) => Math.max(0, ...viewers.map(({ latestLive }) => latestLive?.at ?? 0));
-    // Whether the app knows a relay for the broadcast. Pictures from a relay don't prove that, because viewers still get
-    // some after the relay was turned off.
+    // Whether the app's settings say that a relay is on. Earlier pictures from a relay don't prove that, because the
+    // relay may have been turned off since.
     const { enabled = false, hostname } = this.streamer.app?.streaming.shadow.cloudRelay ?? {};
     const isRelayOn = enabled && hostname !== undefined;
     if (!this.streamer.isBroadcastDue) this.#isLeftToRelay = false;
@@ -329,7 +331,8 @@ export class Watch {
   #patienceWith({ encoder: { size, picturesPerGroup } }: Feed): number {
     const shown = [...this.#platforms, ...this.#relays].flatMap(({ latestLive }) => latestLive ?? []);
     const delayMs = this.streamer.delay.mostMs;
-    // Pictures that viewers haven't seen yet count, too, because they also determine the size of the program.
+    // Finds all sources that have sent a picture lately. The program can have the size of any of them, even if viewers
+    // haven't seen that source yet.
     const sent = this.stage.encoders.usedSince(steadyNow() - SIZE_MS - delayMs);
     const isOther = [...shown.map(({ encoder }) => encoder), ...sent].some((other) => other.size.width !== size.width);
     const { serverOf, ffmpeg } = this.stage;

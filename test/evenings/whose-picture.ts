@@ -12,8 +12,8 @@ export class WhosePicture {
   /** Whether the streamer has stopped the broadcast of their own OBS, while this OBS keeps sending. */
   #isObsStopped = false;
   /**
-   * Whether the streamer may have pressed Go Live since the last Stop. If the hidden OBS runs, another Go Live can then
-   * show the hidden OBS in place of the streamer's own OBS.
+   * Whether the streamer may have pressed Go Live since the last Stop. That press can have started the hidden OBS, and
+   * the next Go Live may then show viewers the hidden OBS and not the streamer's own OBS.
    */
   #mayWantStudio = false;
 

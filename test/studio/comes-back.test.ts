@@ -86,7 +86,7 @@ test.each([
   await isAsBefore(second);
 
   if (isOwn) return;
-  // OBS crashes each time it shows scene 3. The next OBS must go back to the scene before.
+  // OBS crashes each time it shows scene 3. The app must go back to scene 2, which viewers saw before.
   const [third] = obs();
   await app.ask('zorv.studio.setScene({ id: 3 })');
   await isAsBefore(third);
