@@ -1,6 +1,6 @@
 /**
- * Keeps the scenes of the running studio and of the service the same. Pages and keyboard shortcuts can choose the
- * scene, and pages can add overlays and the app's music.
+ * Keeps the scenes in the running studio the same as the service's scenes. Pages and keyboard shortcuts can choose the
+ * scene that the studio shows. Pages can also add two things to a scene: overlays, and the music that the app plays.
  */
 import type { Flags } from '#platform/os/flags.ts';
 import type { Account } from '../app/account.ts';

@@ -40,7 +40,8 @@ export function pageHandlers({ running, ofAccount }: PageHandlersWorld) {
     'studio.applyScene': answering(async ({ id, activate }) => {
       const sceneId = requireSceneId(id);
       const building = build(sceneId);
-      // If the rebuild hasn't begun after a second, OBS shows the scene as it is.
+      // OBS shows the scene after its rebuild. But if the rebuild hasn't begun within a second, OBS shows the old
+      // version of the scene in the meantime.
       if (activate !== false) await ofAccount().activateScene(sceneId, show(sceneId), building);
       return { ok: true as const, applied: await building };
     }),

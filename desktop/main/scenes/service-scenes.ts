@@ -32,7 +32,7 @@ export interface SceneList {
 
 export type Written = 'written' | 'same' | 'unanswered' | Refused;
 
-/** Says that the service has no such scene, or rejects the change. Another try would fail as well. */
+/** Describes why the service has refused to send or change a scene. The service would refuse a second try as well. */
 export interface Refused {
   /** The reason that the service gives for refusing a change of a scene. */
   readonly refused: string;

@@ -69,8 +69,8 @@ export function createServiceLink(world: ServiceLinkWorld) {
   let firstStatusRead = () => {};
   const firstStatus = new Promise<void>((resolve) => (firstStatusRead = resolve));
   /**
-   * Reads the service's first status. The app must know who is signed in before that, since another account than in the
-   * app's last run may be signed in.
+   * Waits until the app knows which account is signed in, and then reads the first status from the service. The
+   * streamer may have signed in with another account since the app's last run.
    */
   const readFirstStatus = async () => {
     await account.known();

@@ -1,6 +1,6 @@
 /**
- * Reads from the service how the relay is set and which source viewers should get, and passes that on to the media
- * process. Pages also send parts of the service's status, but these parts may be outdated.
+ * Asks the service whether the relay is on and which source viewers should get, and tells the media process. If a page
+ * reports that the relay was turned on or off, the app doesn't rely on the page, but asks the service.
  */
 import type { ApiFetch } from '#protocol/api-result.ts';
 import type { EngineCommands, SwitcherState } from '#protocol/engine-methods.ts';

@@ -31,8 +31,8 @@ export const cardEncoderForAll = (simpleName: string): string | undefined =>
   CARD_ENCODERS.get(simpleName.replace(/_(?:hevc|av1)$/, ''));
 
 /**
- * Returns whether the app can write the settings of this encoder. HEVC and AV1 don't count, because some platforms
- * refuse them.
+ * Returns true for the encoders with which the app can set up a broadcast: x264, and NVIDIA's encoder for H.264. Some
+ * platforms refuse HEVC and AV1.
  */
 export function isKnownEncoder(encoder: string): boolean {
   return /x264|nvenc/i.test(encoder) && !/hevc|av1/i.test(encoder);

@@ -20,7 +20,7 @@ export function withSettings(iniText: string, settings: readonly IniSetting[]): 
   return settings.reduce((text, [section, key, value]) => patchIniKey(text, section, key, String(value)), iniText);
 }
 
-/** The first zero byte of a UTF-16 text stands among these first bytes. */
+/** If one of the first four bytes of a settings file is zero, the app takes the file for UTF-16 text. */
 const UTF16_START_BYTES = 4;
 
 /**

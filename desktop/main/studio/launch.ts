@@ -15,8 +15,8 @@ export class Launch {
   /** The latest Go Live that waits for the studio. */
   #goLive: GoLive | undefined;
   /**
-   * Whether the app itself must tell the streamer if the studio can't start, because a press of Go Live gets no answer
-   * about that.
+   * Whether the app has to tell the streamer if the studio can't start. That is so if Go Live was pressed on another
+   * device, or while the studio was already starting.
    */
   #isPromised: boolean;
   readonly isUnasked: boolean;

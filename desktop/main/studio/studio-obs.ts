@@ -77,8 +77,8 @@ export function createStudioObs(world: StudioObsWorld, tell: Listener) {
   const patience = new Patience();
 
   /**
-   * Returns whether the app must keep trying to start OBS after a crash or a failed start. That is so if a broadcast
-   * needs the studio, or if the app itself must tell the streamer about a failure.
+   * Returns whether the app must keep trying to start OBS after a failure. That is so if a broadcast has lost its
+   * studio, or if the streamer already thinks that Go Live has worked.
    */
   const isAwaited = ({ goesOn, isPromised }: Launch) => {
     const { isOnAir, shadow } = streaming;

@@ -1,4 +1,4 @@
-/** Reads from the service's settings what the streamer wants of the studio. */
+/** Reads from the streamer's settings which picture size, frame rate and sound the studio must have. */
 import type { Video } from '#protocol/bridge-records.ts';
 import { filledText, finiteNumber } from '#shared/outside-data.ts';
 import { type AudioSplit, PORTRAIT_RES } from '../managed-obs/index.ts';

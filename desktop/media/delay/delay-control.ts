@@ -82,7 +82,10 @@ export class StreamDelay implements DelayControl {
    * Otherwise undefined.
    */
   #stopAt: number | undefined;
-  /** Whether the delay ends when viewers have seen the delayed part. If not, a new delay begins to fill up. */
+  /**
+   * Whether the broadcast goes on without a delay once viewers have seen everything that the delay holds. If false, the
+   * app begins a new delay at that moment.
+   */
   #endsWhenDrained = false;
   readonly #card = new StreamerCard();
   /** The number of the latest request for a delay. A request that had to wait gives up if a later request has come. */

@@ -217,8 +217,7 @@ export class Broadcast {
     }
     const isResumed = this.#isCardDue && source === FALLBACK && this.permit.isGoLiveOrdered;
     this.#isCardDue = false;
-    // Asks again whether the source may go on air. A Stop may just have taken effect, after viewers have seen the
-    // delayed rest of the broadcast.
+    // Asks again whether the source may go on air. If a Stop has just taken effect, the source may need a new Go Live.
     if (isResumed || this.#mayBegin(source)) {
       this.#putOnAir();
       return;
@@ -289,7 +288,8 @@ export class Broadcast {
   orderGoLive(isOrdered: boolean): void {
     const isNew = isOrdered !== this.permit.isGoLiveOrdered;
     if (isNew) console.log(`[streaming] broadcast intent = ${isOrdered}`);
-    // If the streamer presses Go Live twice, the second press must not limit Go Live to the streamer's OBS.
+    // An earlier Go Live may already allow every source on air. Another press of Go Live must not take this permission
+    // away from the studio and the phone.
     const isRepeated = this.permit.isGoLiveForAll && !this.world.parts.delay.isDraining;
     this.permit.orderGoLive(isOrdered, this.isGoLiveForObs && !isRepeated);
     if (isOrdered) {
@@ -328,7 +328,7 @@ export class Broadcast {
     this.world.emitStatus({ reason: 'progress' });
   }
 
-  /** Whether Go Live is meant for the streamer's OBS and not for the studio. The app then doesn't start the studio. */
+  /** Whether Go Live puts the streamer's OBS on air, and not the studio. The app then doesn't start the studio. */
   get isGoLiveForObs(): boolean {
     const { permit, world } = this;
     // The app has asked the streamer to press Go Live to put their OBS on air again. Go Live is therefore meant for
@@ -348,8 +348,8 @@ export class Broadcast {
   }
 
   /**
-   * Notes that viewers now see `source`. If Go Live was meant only for the streamer's OBS and no phone is connected,
-   * this Go Live is used up: a phone that connects later needs a new Go Live.
+   * Notes that viewers now see `source`. If the streamer has pressed Go Live for their OBS and no phone is connected, a
+   * phone that connects later needs another Go Live.
    */
   #noteOnAir(source: string | null): void {
     const isPhoneThere = [...this.#publishes.values()].some(
@@ -420,8 +420,8 @@ export class Broadcast {
     if (!this.fanOut.isSending) this.world.parts.switcher.stop();
     this.#resumeSwitching();
     const source = this.shownSource;
-    // If the streamer's OBS has just lost its connection, the broadcast waits for this OBS to come back. A call of
-    // `sourceCommitted` would end the broadcast.
+    // If the streamer's OBS has just lost its connection, the app doesn't call `sourceCommitted`, because that would
+    // end the broadcast. The broadcast waits for OBS to come back.
     const isObsLost = source === 'B' && !this.permit.covers('B');
     if (source && !isObsLost && this.fanOut.isSending) this.sourceCommitted(source);
   }
@@ -572,8 +572,8 @@ export class Broadcast {
   }
 
   /**
-   * Stops the switcher on this PC, because the relay merges the sources from now on. The streamer's OBS goes to the
-   * relay as it is.
+   * Stops the switcher on this PC, because the relay merges the sources from now on. The relay gets the stream of the
+   * streamer's OBS unchanged.
    */
   #bypassSwitcher(): void {
     this.world.parts.switcher.stop();

@@ -18,7 +18,7 @@ export type OpenedIngest =
   | { ok: false; code?: string; message: string; lastError: string };
 
 const OWN_HOST = '127.0.0.1';
-/** The addresses with which the server already listens on `OWN_HOST`. */
+/** A server that listens on any of these addresses can also be reached at `OWN_HOST`. */
 const COVERING_OWN = [OWN_HOST, 'localhost', '0.0.0.0', '::'];
 
 /**
@@ -41,7 +41,8 @@ export async function openIngest(config: ListenerConfig, flvOrigin: string): Pro
   const isFlvServed = await isFlvPortFree(flvPort);
   const server = new RtmpServer({
     host,
-    // The app sends its own program to 127.0.0.1, even if OBS on another PC uses the address `host`.
+    // The app itself always sends the program to 127.0.0.1. If `host` is another address, for example for OBS on
+    // another PC, the server has to listen on both addresses.
     secondHost: COVERING_OWN.includes(host) ? undefined : OWN_HOST,
     port,
     ...(isFlvServed && { httpFlv: { port: flvPort, allowOrigin: flvOrigin } }),

@@ -30,7 +30,7 @@ export interface SwitcherHost {
   applySwitcherState(state: SwitcherState): void;
   setReconnectCardConfig(enabled: boolean, graceSec: number): void;
   forceEnd(): void;
-  /** Called when the phone was turned off or the studio has ended. */
+  /** Called when the app stops fetching the phone's picture, or when the studio has ended. */
   sourceATurnedOff(): void;
   /** Called when this PC can't read the phone's stream at the moment, although the phone may still be sending. */
   phoneUnheard(): void;
@@ -58,7 +58,10 @@ export interface PhonePulls {
 }
 
 export interface DelayControl {
-  /** The local address of the copy of OBS's stream that can be delayed. Null while no such copy exists. */
+  /**
+   * The local address at which ffmpeg reads the stream of the streamer's OBS, delayed if a delay is set. Null unless
+   * this OBS goes on air without the switcher.
+   */
   readonly delayedSourceUrl: string | null;
   readonly isDraining: boolean;
   armForward(publishId: string): void;
@@ -144,8 +147,8 @@ export interface CloudRelay {
 /** Makes copies of the program in other sizes and formats. Destinations that want the same copy share it. */
 export interface Renditions {
   /**
-   * Starts to encode the copies that the destinations need. Returns the local address of each destination's copy, by
-   * destination id. `programSize` is null if the size of the program is unknown.
+   * Encodes copies of the program for the destinations that want another size or format. Returns the local address of
+   * each destination's copy, by the id of the destination. `programSize` is null if the size of the program is unknown.
    */
   serve(
     destinations: readonly ResolvedDestination[],

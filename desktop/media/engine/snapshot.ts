@@ -24,8 +24,8 @@ export function destinationRow({ destination, status, startedAt, lastProgress, l
 }
 
 /**
- * Combines the figures of all destinations. Every destination gets a copy of the program, so the highest rate is taken
- * as the rate of the program itself.
+ * Sums up the progress of all destinations. Their bitrates and frame rates aren't added up: the highest values count,
+ * because all destinations get the same program.
  */
 export function progressTotals(records: readonly DestProc[], now: number): ProgressTotals | null {
   if (records.length === 0) return null;

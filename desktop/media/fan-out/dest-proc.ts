@@ -90,7 +90,7 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
     return this.isRunning && this.#watch?.isStandingStill === true;
   }
 
-  /** Whether the destination has been stopped for good, so that no new ffmpeg starts for it. */
+  /** Whether the app has stopped sending to this destination for good, so that it starts no new ffmpeg. */
   get isStopped(): boolean {
     return this.#isStopped;
   }
@@ -146,8 +146,8 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
   }
 
   /**
-   * Changes to the full mix of the sound if the separate audio tracks don't arrive. OBS or the network may block them,
-   * and ffmpeg would wait forever.
+   * Sends the full mix of the sound if the separate audio tracks don't arrive. Otherwise, ffmpeg would wait forever for
+   * tracks that OBS or the network may be blocking.
    */
   #expectTracks(ffmpeg: Ffmpeg): void {
     setTimeout(() => {
@@ -161,7 +161,8 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
   }
 
   /**
-   * Ends the destination for good. If ffmpeg still reacts, it tells the destination's server that the stream is over.
+   * Stops sending to this destination for good. If ffmpeg still reacts, it tells the destination's server that the
+   * stream is over.
    */
   stop(): void {
     this.vetoRetry();

@@ -30,8 +30,8 @@ const RESTART_DELAY_MS = 300;
  */
 const REVIEW_MS = 5000;
 /**
- * How long the app waits for a failed destination that the streamer has turned off. Many streamers turn a platform off
- * and on again when it fails.
+ * How long the app checks whether the streamer turns a failed destination on again after turning it off. Many streamers
+ * do so when a platform fails.
  */
 const TURNED_OFF_MS = 10 * 60_000;
 
@@ -91,7 +91,7 @@ export class FanOut {
   #timer: NodeJS.Timeout | undefined;
   /** How many attempts in a row have failed to start the streams or to reach all destinations. */
   #failedTries = 0;
-  /** Until when the app waits for a failed destination that the streamer has turned off. */
+  /** Until when the app checks whether the streamer turns a failed destination on again after turning it off. */
   #awaitsUntil = 0;
 
   constructor(private readonly world: FanOutWorld) {
@@ -190,8 +190,8 @@ export class FanOut {
     Boolean(canvasId && this.world.source()?.canvasSources.has(canvasId));
 
   /**
-   * Ends the streams to all destinations. The app's windows still list the destinations as "stopped" until the next
-   * start.
+   * Ends the streams to all destinations. Until the next start, the app's windows still list the destinations, marked
+   * as "stopped".
    */
   stopAll(reason: string): void {
     this.#endAll(reason);
@@ -331,8 +331,8 @@ export class FanOut {
   }
 
   /**
-   * Plans the destinations again at once, because the list of destinations or the available pictures may have changed.
-   * After a Stop, no destination is added.
+   * Decides again to which destinations the app sends the program. The streamer may have changed the destinations, or
+   * an upright version of the program may have begun or ended. Does nothing after a Stop.
    */
   planAnew(): void {
     // If a relay sends the program on, this PC needs no list of destinations, because the relay has its own list.

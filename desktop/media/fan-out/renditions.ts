@@ -73,8 +73,8 @@ export function createRenditions(world: RenditionsWorld): Renditions {
 }
 
 /**
- * Tells whether the app must know the real size of the program to plan the copies that it encodes for destinations. If
- * not, the app assumes the size of the largest picture that a destination asks for, and needs fewer copies.
+ * Tells whether the app must use the program's real size when it plans the copies for destinations. If not, the app
+ * treats the program as 1920×1080, or as larger if a destination asks for more.
  */
 function isSizeNeeded(programSize: Size, destinations: readonly ResolvedDestination[]): boolean {
   if (activeIs1440p(shortEdge(programSize))) return true;

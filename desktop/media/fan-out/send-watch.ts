@@ -60,8 +60,8 @@ export class SendWatch {
    */
   #look(): void {
     const { sourceWidth, bytes = 0, time = '' } = this.world.progress() ?? {};
-    // ffmpeg sends nothing before it has described its input. The description takes long if the stream promises sound
-    // that never comes.
+    // ffmpeg sends nothing until it knows the format of its input, and that isn't the destination's fault. ffmpeg needs
+    // long for this step if the stream promises sound that never comes.
     if (sourceWidth === undefined) return;
     const sent = `${bytes} ${time}`;
     const isSending = sent !== this.#sent;

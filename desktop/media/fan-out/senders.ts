@@ -30,8 +30,8 @@ export class Senders {
   }
 
   /**
-   * Sends the program to these destinations and to no others. Destinations that already get the program in the right
-   * way are not interrupted.
+   * Sends the program to these destinations and to no others. If a destination already gets the program with the same
+   * settings, its stream isn't interrupted.
    */
   serve(destinations: readonly ResolvedDestination[]): void {
     const program = this.world.source();
@@ -51,7 +51,7 @@ export class Senders {
     }
   }
 
-  /** Stops all destinations. The app's windows still list them as "stopped". */
+  /** Stops sending to all destinations. The app's windows still list the destinations, marked as "stopped". */
   stopAll(): void {
     for (const record of this.#records) record.stop();
   }

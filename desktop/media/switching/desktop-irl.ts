@@ -57,7 +57,8 @@ export interface DesktopIrlOptions {
    */
   readonly onCardEnd: () => void;
   /**
-   * Called when no source works any more and viewers see the Connection Lost card. Only called while the studio runs.
+   * Called when the program changes to the Connection Lost card although the studio runs. For example, the phone whose
+   * picture the studio shows may have lost its connection.
    */
   readonly onStudioBothDark: () => void;
   readonly card: ConnectionLostCard;
@@ -91,7 +92,10 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
    */
   #phone: Feed | undefined;
   readonly #phoneJudge = new PhoneJudge();
-  /** Whether the phone was turned off or the studio has ended. The end of source A then doesn't count as a loss. */
+  /**
+   * Whether the app has stopped fetching the phone's picture, or the studio has ended. The end of source A then doesn't
+   * count as a loss.
+   */
   #isATurnedOff = false;
   readonly #grace = new ReconnectGrace({
     graceSec: () => this.#reconnectGraceSec,
@@ -276,8 +280,8 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     // ends.
     if (isStudioRunning && this.#isPictureThere) return this.forceEnd();
     if (this.#reconnectCardEnabled) this.#log('grace expired — tearing down');
-    // If no source sends a picture, the broadcast ends. If a source sends a picture in another size than the program,
-    // the broadcast goes on in the size of that source.
+    // The time for the Connection Lost card is over. If no source sends a picture, the broadcast ends. If a source
+    // sends a picture in another size than the program, the broadcast goes on in that size.
     if (this.#reconnectCardEnabled && !isStudioRunning && !this.#isPictureThere) this.options.onCardEnd();
     this.stop();
     if (isStudioRunning) this.options.onStudioEnd(this.#reconnectCardEnabled ? 'grace_expired' : 'card_disabled');
@@ -307,7 +311,7 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     }
   }
 
-  /** Called when the phone was turned off or the studio has ended. Other sources go on. */
+  /** Called when the app stops fetching the phone's picture, or when the studio has ended. */
   sourceATurnedOff(): void {
     this.#phoneJudge.dismiss(steadyNow());
     if (this.options.studioMode()) return;
@@ -407,8 +411,8 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
   }
 
   /**
-   * Returns the connected sources. In this list, "A" always means the phone. The studio also sends as source A, so the
-   * list contains "A" only while a phone is connected.
+   * Returns the connected sources: "A" for the phone and "B" for the streamer's OBS. The studio also sends as source A,
+   * but isn't in this list.
    */
   liveSlots(): string[] {
     const isPhoneMissing = this.options.studioMode() && !this.#phone;

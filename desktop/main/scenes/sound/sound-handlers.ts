@@ -24,7 +24,8 @@ export interface SoundWorld {
 }
 
 export function soundHandlers({ runningObs, isStudioUp, ownProgram, platform = process.platform }: SoundWorld) {
-  // To capture the music that this app plays, OBS needs a kind of input that exists only on Windows.
+  // OBS gets the music of this app through an input of the type "Application Audio Capture", which exists only on
+  // Windows.
   const isSupported = platform === 'win32';
   const exeName = isSupported ? musicCaptureExeName(ownProgram) : '';
   const studio = () => {

@@ -6,8 +6,8 @@
 export type ArtKind = 'image' | 'animation' | 'video';
 
 /**
- * The bytes by which the app recognises each file format. These bytes must stand at fixed places near the start of the
- * file, because a playlist could contain them further on, for example in a comment.
+ * The bytes by which the app recognises each file format, and the places where these bytes must stand. A playlist that
+ * contains the same bytes elsewhere, for example in a comment, must not pass as a picture.
  */
 const SIGNATURES: readonly (readonly [ArtKind, start: string, further?: string, offset?: number])[] = [
   ['image', '\x89PNG'],

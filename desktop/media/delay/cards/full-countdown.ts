@@ -140,8 +140,8 @@ export class FullCountdown {
   }
 
   /**
-   * Waits until viewers have only `leftSec` seconds left to wait. Returns false if the countdown ends before that
-   * moment.
+   * Waits until viewers will see the program in `leftSec` seconds or less. Returns false if the app has to give up the
+   * countdown before that.
    */
   async #waitUntil(leftSec: number): Promise<boolean> {
     let offAirMs = 0;
