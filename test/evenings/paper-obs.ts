@@ -31,7 +31,7 @@ const EVENT_MS = 5;
  */
 const LOOK_MS = 10;
 /**
- * How long the streamer changes no scene after the app has changed something in OBS, in ms. The app may be building a
+ * How long the streamer leaves OBS alone after the app has changed something in OBS, in ms. The app may be building a
  * scene.
  */
 const BLINK_MS = 100;
