@@ -225,6 +225,9 @@ export class Watch {
     // picture without the app knowing.
     const isMergedHere = stage.studio.isStreaming || streamer.app?.streaming.shadow.runsLocalSwitcher === true;
     if (this.#feeds.some((feed) => feed) || !isMergedHere) this.#sourceConnectedAt = steadyNow();
+    // OBS can connect and disconnect again before this function looks at the sources. The card's time then begins anew.
+    const { hasArrived, startedAt } = this.stage.obs;
+    if (hasArrived) this.#sourceConnectedAt = Math.max(this.#sourceConnectedAt, startedAt);
     // Right after a Stop, viewers still see the stopped broadcast, so the test ignores that time.
     const newFrom = Math.max(goLiveAnsweredAt, streamer.stoppedAt + HEARD_MS);
     if (this.#sourceConnectedAt === steadyNow() || goLiveAnsweredAt >= this.#sourceConnectedAt)
