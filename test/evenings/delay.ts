@@ -27,10 +27,7 @@ export class Delay {
   #changedAt = 0;
   /** If a picture was recorded before this time, the test accepts that viewers get it without a delay. */
   #since = 0;
-  /**
-   * The time from which all sources must have been sending without a break. If a source has come or gone later, the
-   * test accepts even a stream delay of almost zero.
-   */
+  /** If a source has come or gone since this time, the test accepts even a stream delay of almost zero. */
   #steadyFrom = 0;
   /** The stream delay that the app last reported, in seconds. */
   #targetSec = 0;

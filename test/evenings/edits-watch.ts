@@ -101,8 +101,8 @@ export class EditsWatch {
     }
     this.tell(`${device}: ${key} = ${value}`);
     const [id, tag, field] = key.split(' ');
-    // Whether the streamer has just deleted one of several copies of this source in OBS. The change may have been meant
-    // for the deleted copy, so the test doesn't check the change.
+    // Whether the streamer has just deleted one of several copies of this source in OBS. Another device may then have
+    // changed the deleted copy, so the test doesn't check what that device has changed.
     const isGone = device !== 'OBS' && field !== 'there' && this.wishes.isSameMoment(`${id} ${tag} fewer`);
     if (isGone) return this.wishes.forget(key);
     if (key === 'program') this.#isProgramKnown = device === 'page' || this.#isHeard(Number(value));
@@ -156,8 +156,8 @@ export class EditsWatch {
   }
 
   /**
-   * Notes that the streamer has added a source in OBS. If another device has deleted the same source, OBS may still
-   * have the old copy beside the new copy, and the test can't tell which copy will stay.
+   * Notes that the streamer has added a source in OBS. If the phone has deleted a source of the same name before, the
+   * test can't tell which of the two stays, and doesn't check the source.
    */
   sourceIsAdded(id: number, tag: string): void {
     if (this.#takenOutElsewhere.has(`${id} ${tag}`)) this.#uncheckedInObs.add(`${id} ${tag}`);

@@ -15,7 +15,7 @@ const LATE_MS = 12_000;
 /** If a platform gets the broadcast at most this late, in ms, the app has to take its warning back. */
 const IN_TIME_MS = 1000;
 /**
- * How long the app may take to warn the streamer that a platform gets the broadcast too late, in ms. Each of the app's
+ * How long the app may take to warn the streamer that the broadcast to a platform lags behind, in ms. Each of the app's
  * two processes can hang once in that time.
  */
 const TOLD_MS = 4000 + 2 * HANG_MS;
@@ -57,8 +57,8 @@ export class LineWatch {
   }
 
   #judge(ffmpeg: PaperFfmpeg, isTold: boolean): string | undefined {
-    // After the PC has slept, the app may not know how many seconds an ffmpeg is behind with sending the broadcast. The
-    // test then expects no warning until the ffmpeg has caught up.
+    // After the PC has slept, the app may not know how many seconds an ffmpeg is behind with sending the broadcast.
+    // Until the ffmpeg has caught up, the test therefore accepts that no warning comes.
     const unknown = { lateMs: this.#hasSlept ? -Infinity : 0, inTimeMs: 0 };
     const before = (this.#hasSlept ? undefined : this.#behind.get(ffmpeg)) ?? unknown;
     const lateMs = ffmpeg.lagMs >= LATE_MS ? before.lateMs + FRAME_MS : 0;

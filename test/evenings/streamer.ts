@@ -235,8 +235,8 @@ export class Streamer {
 
   letStopCutDelay(on: boolean): boolean {
     return this.#inApp(({ ask }) => {
-      // The app may have ended the broadcast already. Whether viewers still get the delayed rest of that broadcast then
-      // depends on the old setting, not on the new setting.
+      // The app may have ended the broadcast just before the streamer changes this setting. Viewers then get the rest
+      // of the broadcast as the setting was before.
       if (this.#mayEnd) this.#goOffAir();
       // If a stream delay was set on the phone, the phone's settings can replace what the streamer chooses here. The
       // test then accepts that viewers see the delayed part after a Stop, even if the streamer has turned that off.

@@ -124,8 +124,6 @@ export class StudioJudge {
     return this.isOver && this.#now <= this.#endingUntil;
   }
 
-  // The test needs the following functions because another account can sign in on this PC during a broadcast.
-
   /** Whether viewers see the broadcast that the streamer has asked for. */
   get isOn(): boolean {
     const isSeen = this.stage.isLitSince(this.#pressedAt) && !this.isDark;
@@ -372,8 +370,8 @@ export class StudioJudge {
    * to the platforms instead.
    */
   cloudStudioLeft(): void {
-    // The cloud studio knows the streamer's platforms, but the app may not. If the service fails now, the app can't
-    // read the list of platforms, and the broadcast may go off air.
+    // If the service fails now, the app can't read the list of platforms and may have to end the broadcast. The cloud
+    // studio needed no list from the app.
     if (this.stage.service.mood !== 'answering') this.mayTakeOff();
     this.#backBy = Math.max(this.#backBy, this.#now + MOVE_MS + this.stage.service.lagMs);
   }
@@ -399,8 +397,7 @@ export class StudioJudge {
   }
 
   sleptOvernight(): void {
-    // If the PC sleeps overnight, the app ends the broadcast. An app that was started just before the sleep had no
-    // broadcast yet.
+    // A night's sleep ends the app's broadcast, so the test expects the same as after a Stop.
     this.inApp(() => this.stop());
     this.#quietUntil = this.#now + WAKING_MS;
   }

@@ -223,8 +223,8 @@ export function createKeeper(world: KeeperWorld): Keeper {
 
   /** Ends a studio that isn't on air when the streamer goes live from their own OBS. */
   const makeWay = () => {
-    // After a Stop, `streamerObs` isn't "publishing" any more, so the app doesn't end the studio. Viewers may still see
-    // the delayed rest of the program.
+    // The studio also stays after a Stop, since viewers may still see the delayed rest of its picture. `streamerObs`
+    // isn't "publishing" then.
     const isObsOnAir = streaming.streamerObs === 'publishing' && !streaming.shadow.isGoLiveOrdered;
     if (!isObsOnAir || launching?.isGoLive || !(running() || isStarting())) return;
     if (!isMissed) console.log(`[studio] the studio ends, since the streamer's OBS goes on air`);

@@ -21,7 +21,7 @@ export interface ObsSceneOptions {
   readonly cameraName?: string;
   /**
    * The text with which the names of OBS inputs begin. For example, with the text `s1-`, the source `logo` gets an
-   * input with the name `s1-logo`. The camera's input is named `cameraName` instead.
+   * input with the name `s1-logo`. Only the camera's input gets the name that the option `cameraName` holds.
    */
   readonly idPrefix?: string;
   /** The name of the operating system, as in Node's `process.platform`. */

@@ -8,10 +8,7 @@
  * that the game draws, such as "VICTORY".
  */
 export const WIDE_SCAN_PIXEL_BUDGET = 40_000_000;
-/**
- * The search for a banner (a text that the game draws, such as "VICTORY") begins with a rough pass. This pass should
- * take at most this share of all pixels that the search may compare.
- */
+/** The search begins with a rough pass, which should use up at most this share of `WIDE_SCAN_PIXEL_BUDGET`. */
 export const COARSE_SHARE = 0.45;
 
 export const SCALE_STEP = 0.05;
