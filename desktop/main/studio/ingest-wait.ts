@@ -5,7 +5,7 @@ import type { StreamingProxy } from '../media-link/index.ts';
 
 const LIMIT_MS = 10_000;
 /**
- * How long the app waits for each answer of its media process, which may have died or hang. Without an answer, the app
+ * The longest time that the app waits for one answer of its media process, which may hang. Without an answer, the app
  * asks again until `LIMIT_MS` is over.
  */
 const ANSWER_MS = 1000;

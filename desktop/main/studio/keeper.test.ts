@@ -8,7 +8,7 @@ import type { RunningStudio } from './studio-obs.ts';
 import { studioWish } from './wish.ts';
 
 const LAUNCH_MS = 5000;
-/** The simulated OBS begins to record this many milliseconds before it has finished starting. */
+/** How many milliseconds the start of the simulated OBS still takes after its recording has begun. */
 const RECORDING_MS = 500;
 const never = new AbortController().signal;
 const GO_LIVE = { overtaken: never };

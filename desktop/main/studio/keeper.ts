@@ -116,7 +116,10 @@ export function createKeeper(world: KeeperWorld): Keeper {
     isMissed,
   });
 
-  /** Runs one start of the studio. Until `run` has ended, other requests for a studio join this start. */
+  /**
+   * Calls `run`, which starts the studio. While `run` works, new requests for a studio join this start and begin no
+   * second start.
+   */
   const during = async <Answer>(launch: Launch, run: (launch: Launch) => Promise<Answer>): Promise<Answer> => {
     launching = launch;
     try {
@@ -223,8 +226,8 @@ export function createKeeper(world: KeeperWorld): Keeper {
 
   /** Ends a studio that isn't on air when the streamer goes live from their own OBS. */
   const makeWay = () => {
-    // The studio also stays after a Stop, since viewers may still see the delayed rest of its picture. `streamerObs`
-    // isn't "publishing" then.
+    // After a Stop, `streamerObs` isn't "publishing", so the studio keeps running. Viewers may still see the delayed
+    // rest of the studio's picture.
     const isObsOnAir = streaming.streamerObs === 'publishing' && !streaming.shadow.isGoLiveOrdered;
     if (!isObsOnAir || launching?.isGoLive || !(running() || isStarting())) return;
     if (!isMissed) console.log(`[studio] the studio ends, since the streamer's OBS goes on air`);
@@ -258,8 +261,8 @@ export function createKeeper(world: KeeperWorld): Keeper {
         // have been started for that later press.
         if (goLive.overtaken.aborted) return;
         await obs.endForGood('other-source');
-        // Tells the media process that the streamer goes live. Otherwise the app could start the studio again before
-        // the broadcast has begun.
+        // Tells the media process to go live. As long as a Go Live is ordered, the app doesn't start the studio by
+        // itself.
         if (!goLive.overtaken.aborted) streaming.setBroadcastIntent(true);
       }),
     ownerChanged() {
@@ -276,7 +279,7 @@ export function createKeeper(world: KeeperWorld): Keeper {
       });
     },
     endBroadcast() {
-      // After a Stop, the streamer may already have pressed Go Live again.
+      // Returns false if the streamer has pressed Go Live again since the Stop. The studio's recording must then go on.
       const isOver = () => !streaming.shadow.isGoLiveOrdered && !launching?.isGoLive;
       if (isOver()) void running()?.handle.endRecording();
       // If the streamer presses Stop while the studio is still starting, its recording begins only after the Stop. The
@@ -294,8 +297,8 @@ export function createKeeper(world: KeeperWorld): Keeper {
 }
 
 /**
- * Returns whether a start of the studio has to be refused. That is so while a broadcast is on air. A start without a Go
- * Live is also refused if a broadcast may be about to begin.
+ * Returns whether a start of the studio is refused. While a broadcast is on air, every start is refused. While a
+ * broadcast may be about to begin, only a start for a Go Live is allowed.
  */
 function isTaken({ isBroadcasting, shadow }: KeeperWorld['streaming'], { isGoLive, isUnasked }: Launch): boolean {
   const { isGoLiveOrdered, streamerObs, isObsSending } = shadow;

@@ -6,8 +6,8 @@ export class Launch {
   /** Whether the studio was requested without a Go Live. */
   readonly isWarm: boolean;
   /**
-   * Whether the app has already decided to start the studio. From then on, the app tells its media process about a new
-   * Go Live at once.
+   * Whether the start has begun and no longer waits for its turn. From then on, the app tells its media process about a
+   * new Go Live at once.
    */
   isUnderWay: boolean;
   #isOver = false;
@@ -15,8 +15,8 @@ export class Launch {
   /** The latest Go Live that waits for the studio. */
   #goLive: GoLive | undefined;
   /**
-   * Whether the app has to tell the streamer if the studio can't start. That is so if Go Live was pressed on another
-   * device, or while the studio was already starting.
+   * Whether Go Live was pressed on another device, or while the studio was already starting. In both cases, the app
+   * itself must tell the streamer if the studio can't start.
    */
   #isPromised: boolean;
   readonly isUnasked: boolean;

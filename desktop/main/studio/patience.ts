@@ -39,15 +39,15 @@ export async function patiently(
   }
 }
 
-/** Decides when to try again with an OBS that fails to start or dies soon after its start. */
+/** Decides when the app may start OBS again, after OBS has failed to start or has died soon after its start. */
 export class Patience {
   /**
-   * The time at which the app next tries to start OBS for a broadcast, in ms on the clock of `performance.now`.
+   * The earliest time at which the app starts OBS again for a broadcast, in ms on the clock of `performance.now`.
    * Infinity if another attempt makes no sense.
    */
   nextTryAt = 0;
   /**
-   * The time at which the app next tries to start OBS if no broadcast needs it, in ms on the clock of
+   * The earliest time at which the app starts OBS again while no broadcast needs OBS, in ms on the clock of
    * `performance.now`.
    */
   nextUnaskedAt = 0;
@@ -68,8 +68,8 @@ export class Patience {
    * failures, and after a pause from then on.
    */
   noteFailure(failure: Refusal): void {
-    // If the service has no scenes, the app can't start the studio, however often it tries. This isn't a failure of
-    // OBS, so the app doesn't count it.
+    // Another attempt makes no sense now, for example because the service has no scenes. OBS itself hasn't failed, so
+    // the app counts no failure.
     if (!shouldRetryLaunchArm(failure, 1)) return void (this.nextTryAt = Infinity);
     this.#failures += 1;
     const isDeadlock = isLaunchArmDeadlock(failure);

@@ -5,8 +5,8 @@ export interface StopReasons {
   readonly latest: () => StopReason | null;
   readonly note: (reason: string) => void;
   /**
-   * Notes why the studio was ended. `teardown` is the reason as the log tells it. The reason is kept only if pages have
-   * to explain it to the streamer.
+   * Notes why the studio was ended, if the app's pages have to explain that to the streamer. `teardown` is the reason
+   * in the words of the log.
    */
   readonly noteTeardown: (teardown: string) => void;
   readonly forget: () => void;

@@ -8,7 +8,10 @@ import type { RunningStudio } from './studio-obs.ts';
  */
 export interface StudioListener {
   readonly began: (studio: RunningStudio) => void;
-  /** Called just before the app ends OBS, so OBS still answers requests. Also called after OBS has crashed. */
+  /**
+   * Called just before the app ends OBS, while OBS still answers requests. Also called after a crash, when OBS no
+   * longer answers.
+   */
   readonly ending: () => void;
   readonly ended: () => void;
   /** Called with each status that the service sends while the studio runs. */

@@ -59,8 +59,8 @@ export interface StudioObsWorld {
 
 const DIED = 'OBS has ended by itself';
 /**
- * How long the app waits until its media process reports the end of the broadcast. The report comes a moment after the
- * studio has ended.
+ * The longest time that the app waits for its media process to report the end of the broadcast. The report comes a
+ * moment after the studio's OBS has ended.
  */
 const OFF_AIR_LIMIT_MS = 1000;
 const OFF_AIR_LOOK_MS = 20;
@@ -170,7 +170,7 @@ export function createStudioObs(world: StudioObsWorld, tell: Listener) {
       return launch.end({ ok: true, already: true });
     },
 
-    /** Starts OBS again after a crash, if another attempt makes sense. A broadcast goes on meanwhile. */
+    /** Starts OBS again after a crash, if another attempt makes sense. */
     async replaceDead(studio: KeptStudio, launch: Launch): Promise<StudioArmed> {
       running = undefined;
       patience.noteDeath(performance.now() - studio.startedAt, studio.picture.hasDelivered());

@@ -62,8 +62,7 @@ export function createVisionWindow(world: VisionWindowWorld) {
       'dom-ready',
       ifPresent(() => clearTimeout(limit)),
     );
-    // Sends the latest status to the page in the hidden window once the page has loaded, since the page has missed
-    // everything that was sent before.
+    // When the page has loaded, the app tells it which game to watch, since it has missed all earlier messages.
     window.on('load', ifPresent(pushStatus));
     window.on(
       'load-failed',

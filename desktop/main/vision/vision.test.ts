@@ -108,7 +108,8 @@ test('a page that could not be loaded is loaded again when the game is next seen
 test('a page that opened before the sign-in is loaded again for the account', () => {
   const { vision, windows, latest } = open();
   vision.ensureVisionWindow();
-  // Sending a status to the hidden window also makes the app ask the service who is signed in.
+  // `sendVisionStatus` makes the app ask the service for the account. From now on, the app knows that somebody is
+  // signed in.
   vision.sendVisionStatus(WATCH);
   vision.ensureVisionWindow();
   vision.ensureVisionWindow();

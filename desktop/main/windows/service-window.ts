@@ -119,7 +119,7 @@ function keepLoaded(window: ShellWindow, { load, title, isPersistent }: KeptPage
   window.on('load-failed', (code) => {
     if (!isLoadFailure(code)) return;
     clearTimeout(limit);
-    // If the page can't be loaded, the app doesn't log that, since a PC without a network would fill the log with it.
+    // Loads the page again without logging the failure, since a PC without a network would fill the log with failures.
     if (isPersistent) loadAgain();
   });
   window.on('page-gone', (reason) => loadAgain(`is gone (${reason})`));

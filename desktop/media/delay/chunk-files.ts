@@ -103,8 +103,8 @@ export class BackgroundFiles implements ChunkFiles {
         if (this.#unwritten.has(file)) await writeUncached(file, chunk);
         if (this.#unwritten.delete(file)) this.free(chunk);
       } catch (error) {
-        // If the write fails, the data stays in memory, where `read` still finds it. Once `failure` is set, no further
-        // data is accepted.
+        // The write has failed. If viewers still need the file, `read` finds its data in memory, but the delay buffer
+        // accepts no new data.
         if (this.#unwritten.has(file)) this.failure = errorText(error);
       } finally {
         this.#unwrittenBytes -= chunk.length;

@@ -1,6 +1,6 @@
 /**
- * Sets the streamer's delay: for the next broadcast or while on air. After a Stop, viewers can first see the delayed
- * rest before the broadcast ends. A `DelayHost` holds the delayed program itself.
+ * Sets the streamer's delay, for the next broadcast or while on air. After a Stop, viewers can see the delayed rest
+ * before the broadcast ends. The delayed program is stored by a `DelayHost`, not here.
  */
 import type { DelayCardReply, DelayPreflight } from '#protocol/engine-methods.ts';
 import type { Config } from '#platform/os/config.ts';
@@ -295,8 +295,8 @@ export class StreamDelay implements DelayControl {
   }
 
   /**
-   * Drops everything that was recorded before the broadcast. If a delay is set, viewers see the card until the delay
-   * has filled up.
+   * Empties the delay buffer, so that viewers see nothing from before the broadcast. If a delay is set, viewers see a
+   * card until the delay has filled up.
    */
   broadcastBegins(): void {
     this.#stopAt = undefined;

@@ -1,7 +1,7 @@
 /**
- * Delays the stream of the streamer's OBS when OBS goes on air without the switcher. Even without a delay, all
- * destinations read the copy of the stream that this file sends. They can then stay connected when the streamer sets a
- * delay.
+ * Delays the stream of the streamer's OBS when OBS goes on air without the switcher. Every ffmpeg that sends the
+ * program out reads the delayed copy, even while the delay is 0. All of them can therefore stay connected when the
+ * streamer sets a delay.
  */
 import type { MediaMessage, PublishSession } from '#platform/rtmp/index.ts';
 import { repeat, steadyNow } from '#platform/os/steady-clock.ts';
@@ -36,7 +36,7 @@ export interface DelayForwardOptions {
   readonly getSession: (publishId: string) => Pick<PublishSession, 'sequenceHeader' | 'tap'> | undefined;
   readonly spool: DiskDelaySpool;
   readonly card: Pick<ConnectionLostCard, 'path' | 'builtIn' | 'fitTo'>;
-  /** Called once viewers have seen everything that was delayed, or the delayed part was dropped. */
+  /** Called when viewers have seen everything that was delayed, or when the delayed part was dropped. */
   readonly onDrained: () => void;
   /** Returns the current time in milliseconds. Only tests set this option. */
   readonly now?: () => number;
@@ -170,7 +170,7 @@ export class DelayForward implements DelayHost {
     if (phase === PHASE.BUILDING || (phase === PHASE.LIVE && activeSec <= 1)) this.#pipe.drain();
   }
 
-  /** Whether the program can be delayed. Until its first picture has come, the answer is yes. */
+  /** Whether the program can be delayed. False once the app has found out that the program has no H.264 picture. */
   get hostsDelay(): boolean {
     return !this.#passesBy;
   }

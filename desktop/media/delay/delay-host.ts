@@ -1,6 +1,6 @@
 /**
- * Describes what the two parts that can delay a program have in common. One part delays the switcher's program, and the
- * other part delays the stream of the streamer's OBS when OBS goes on air without the switcher.
+ * Describes what the app's two delays have in common. One delays the switcher's program, and the other delays the
+ * stream of the streamer's OBS when OBS goes on air without the switcher.
  */
 import type { AppendOptions, AppendReply, DelayReply, DelayState, DelayVerdict } from '#shared/irl/delay/delay-pipe.ts';
 import type { FlvTag } from '#shared/irl/flv.ts';

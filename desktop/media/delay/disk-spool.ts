@@ -149,7 +149,7 @@ export class DiskDelaySpool implements DelaySpool {
   destroy(): void {
     if (!this.#isUsable) return;
     this.#isUsable = false;
-    this.#chunks = []; // The buffer's files are not removed one by one, because the whole folder is removed.
+    this.#chunks = []; // Keeps `reset` from removing the files one by one, because the whole folder is removed.
     this.reset();
     this.#files.remove(this.dir);
     inUse.delete(this.dir);

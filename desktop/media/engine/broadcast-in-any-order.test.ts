@@ -61,8 +61,8 @@ function createScenario(seed: number) {
   const asked = {
     goLive: false,
     /**
-     * Whether a Go Live has allowed the current broadcast. Stays true if the streamer cancels Go Live, because a
-     * broadcast that has already begun may go on.
+     * Whether a Go Live has allowed the current broadcast. Stays true if that Go Live is withdrawn without a Stop,
+     * because a broadcast that has already begun may go on.
      */
     goLiveOnAir: false,
     streamerObs: false,

@@ -320,7 +320,7 @@ test.each<[string, (broadcast: OnPaper['broadcast']) => void]>([
 });
 
 test('after a crash, a Go Live waits for its sources no longer than the reconnect grace', async () => {
-  // Sets a delay. Without a delay, the app would show viewers the Connection Lost card after the crash.
+  // Sets a delay of 20 seconds. Without a delay, `resume` would soon put the Connection Lost card on air.
   const { broadcast, world, running, settled } = createBroadcast('2b', {}, { targetSec: 20 });
   broadcast.orderGoLive(true);
   broadcast.resume();
@@ -342,7 +342,7 @@ test('when the switcher publishes its program anew, the broadcast goes on and it
     await settled();
     before.push(...running);
     broadcast.publishEnded(size);
-    world.activeSource = 'FB'; // OBS is gone, but delayed viewers still see its picture.
+    world.activeSource = 'FB'; // OBS is gone, so the switcher shows the Connection Lost card ("FB").
   }
   await settled();
   expect([new Set(before).size, running.size, broadcast.isLive]).toEqual([4, 2, true]);

@@ -55,9 +55,9 @@ export class Broadcast {
   readonly #limit = new GoLiveLimit({
     graceSec: () => this.world.graceSec(),
     isWaiting: () => this.permit.isGoLiveOrdered && !this.fanOut.isSending,
-    // Tells whether the app still waits for a picture after Go Live. The app doesn't wait if it already has a picture
-    // that may go on air. It doesn't wait either if no source is connected, no studio runs and no relay is used (mode
-    // "2b").
+    // Tells whether the app keeps waiting for a picture after Go Live. The answer is no if a picture that may go on air
+    // is already there. Without the studio and the relay (mode "2b"), the answer is yes only while a source is
+    // connected.
     isPictureDue: () => !this.#hasPictureForAir && (this.#isAnySource || this.world.mode() !== '2b'),
     onOver: () => this.#endGoLive(),
   });
@@ -90,7 +90,8 @@ export class Broadcast {
       onAllEnded: () => {
         this.#isStopRequested = false;
         world.parts.delay.broadcastEnded();
-        // No platform is left. If the streamer adds a platform only much later, that needs a new Go Live.
+        // The program could still go out, but no platform is left. If the streamer adds no platform within some
+        // minutes, the app cancels the Go Live.
         if (this.#hasPictureForAir && !this.fanOut.isSending) this.#limit.expectFirstPicture();
       },
       onRestLost: () => world.parts.delay.dropRest(),
@@ -182,8 +183,8 @@ export class Broadcast {
   }
 
   /**
-   * If the switcher has stopped, starts it with all sources that still send. An OBS that is on air without the switcher
-   * stays as it is.
+   * If the switcher has stopped, starts it with all sources that still send. Does nothing while the stream of the
+   * streamer's OBS goes out without the switcher.
    */
   #resumeSwitching(): void {
     const { parts, mode } = this.world;
@@ -197,7 +198,7 @@ export class Broadcast {
   #beginProgram(program: Program): void {
     const { parts, emitStatus } = this.world;
     if (program.path === this.programPath) {
-      this.#program = program; // The program is back after an interruption.
+      this.#program = program; // The program goes on with a new stream after an interruption.
       if (!program.isSwitched) parts.delay.armForward(program.publishId);
       return;
     }
@@ -217,7 +218,7 @@ export class Broadcast {
     }
     const isResumed = this.#isCardDue && source === FALLBACK && this.permit.isGoLiveOrdered;
     this.#isCardDue = false;
-    // Asks again whether the source may go on air. If a Stop has just taken effect, the source may need a new Go Live.
+    // Checks again whether the source may go on air, because a Stop may have taken effect in the meantime.
     if (isResumed || this.#mayBegin(source)) {
       this.#putOnAir();
       return;
@@ -231,8 +232,8 @@ export class Broadcast {
   }
 
   /**
-   * Makes the streamer's OBS a source of the switcher if OBS was on air without the switcher. Viewers can then see OBS
-   * again when another source fails.
+   * If the streamer's OBS was on air without the switcher, makes OBS a source of the switcher. The switcher can then
+   * choose between OBS and the other sources.
    */
   #switchPlainObs(): void {
     for (const [id, publish] of this.#publishes) {
@@ -288,8 +289,8 @@ export class Broadcast {
   orderGoLive(isOrdered: boolean): void {
     const isNew = isOrdered !== this.permit.isGoLiveOrdered;
     if (isNew) console.log(`[streaming] broadcast intent = ${isOrdered}`);
-    // An earlier Go Live may already allow every source on air. Another press of Go Live must not take this permission
-    // away from the studio and the phone.
+    // A Go Live can be meant only for the streamer's OBS. But if an earlier press has allowed all sources on air, a
+    // repeated press must not take that back.
     const isRepeated = this.permit.isGoLiveForAll && !this.world.parts.delay.isDraining;
     this.permit.orderGoLive(isOrdered, this.isGoLiveForObs && !isRepeated);
     if (isOrdered) {
@@ -310,8 +311,7 @@ export class Broadcast {
     const source = this.shownSource;
     const path = this.programPath;
     if (this.fanOut.isSending) {
-      // The program is on air and may stay on air, because the streamer has pressed Go Live or has started the stream
-      // in OBS.
+      // If the streamer has pressed Go Live or has started the stream in OBS, the program stays on air.
       if (this.permit.covers(source)) this.#noteOnAir(source);
       // Without Go Live, the phone and the studio must not stay on air.
       else if (!isOrdered && isRealSource(source) && !this.world.parts.delay.isDraining) this.#endUnasked();
@@ -348,8 +348,8 @@ export class Broadcast {
   }
 
   /**
-   * Notes that viewers now see `source`. If the streamer has pressed Go Live for their OBS and no phone is connected, a
-   * phone that connects later needs another Go Live.
+   * Notes that viewers now see `source`. If the Go Live was meant for the streamer's OBS and no phone is connected,
+   * that Go Live doesn't count for a phone that connects later.
    */
   #noteOnAir(source: string | null): void {
     const isPhoneThere = [...this.#publishes.values()].some(
@@ -373,12 +373,12 @@ export class Broadcast {
   }
 
   /**
-   * Tells whether this source may go on air. If the app's media process crashed while the streamer's OBS was on air,
-   * the phone may continue that broadcast without a Go Live.
+   * Tells whether this source may go on air. During a broadcast of the streamer's OBS, the phone may replace OBS
+   * without a Go Live. That also holds while the broadcast is interrupted by a crash of the media process.
    */
   #mayBegin(source: string | null): boolean {
     const isPhone = source === 'A' && this.world.mode() === '2b';
-    return this.permit.covers(source) || (isPhone && this.permit.isObsResumed);
+    return this.permit.covers(source) || (isPhone && this.permit.isObsInterrupted);
   }
 
   /** Called when the switcher has changed to another source. */
@@ -420,8 +420,8 @@ export class Broadcast {
     if (!this.fanOut.isSending) this.world.parts.switcher.stop();
     this.#resumeSwitching();
     const source = this.shownSource;
-    // If the streamer's OBS has just lost its connection, the app doesn't call `sourceCommitted`, because that would
-    // end the broadcast. The broadcast waits for OBS to come back.
+    // If the streamer's OBS has just lost its connection, OBS has no permission to be on air. `sourceCommitted` would
+    // then end the broadcast, which should wait for OBS.
     const isObsLost = source === 'B' && !this.permit.covers('B');
     if (source && !isObsLost && this.fanOut.isSending) this.sourceCommitted(source);
   }
@@ -436,13 +436,13 @@ export class Broadcast {
     if (this.fanOut.isSending || !switcher.active) return;
     if (this.world.mode() === null) return this.#bypassSwitcher();
     switcher.stop();
-    // If a program still exists, the switcher starts again only after the program's stream has ended.
+    // If the stream of the stopped switcher hasn't ended yet, the switcher starts again only after that.
     if (!this.#program) this.#resumeSwitching();
   }
 
   /**
-   * Called when the streamer presses Stop. If a stream delay still holds a part of the program, this function is called
-   * again after viewers have seen that part. The studio stays ready for the next Go Live.
+   * Ends the streams to the destinations after a Stop, but leaves the studio running. If a delay still holds a part of
+   * the program, the streams go on until viewers have seen that part. This function is then called again.
    */
   stopFanOutOnly(): void {
     const { parts, emitStatus } = this.world;
@@ -485,10 +485,11 @@ export class Broadcast {
     // broadcast that OBS is about to continue.
     const isObsAwaited = !isObsSending && (streamerObs === 'publishing' || isGoLiveOrdered);
     const isObsDue = mode() !== null && !this.#program && isObsAwaited;
-    // Whether this function must end the broadcast itself, because `switcher.forceEnd` won't.
-    const isUntold = parts.switcher.active ? mode() !== 'studio' : isObsDue;
+    // `switcher.forceEnd` ends the broadcast only while both the switcher and the studio run. Otherwise, the broadcast
+    // may need a Stop as well.
+    const needsStop = parts.switcher.active ? mode() !== 'studio' : isObsDue;
     parts.switcher.forceEnd();
-    if (isUntold) this.stopFanOutOnly();
+    if (needsStop) this.stopFanOutOnly();
     else if (isGoLiveOrdered) this.orderGoLive(false);
   }
 
@@ -523,8 +524,8 @@ export class Broadcast {
   }
 
   /**
-   * Ends the studio's broadcast. If the streamer's OBS is on air without the switcher, OBS stays on air, unless
-   * `reason` is "force_end".
+   * Ends the broadcast of the switcher's program. If the stream of the streamer's OBS goes out without the switcher,
+   * that stream ends only if `reason` is "force_end".
    */
   endStudioBroadcast(reason: string): void {
     if (reason !== 'force_end' && this.#program?.isSwitched === false) return;
@@ -558,8 +559,8 @@ export class Broadcast {
     if (this.world.mode() === null && (switcher.active || isObsSwitched)) {
       this.#bypassSwitcher();
     } else if (isToggled && this.fanOut.isSending) {
-      // If the service has ended the broadcast, the streams must not start again, because this PC would then send them
-      // to the platforms without the relay.
+      // When the service ends the broadcast, it also turns off the relay. The streams must then not start again,
+      // because they would go from this PC straight to the platforms.
       if (endsBroadcast(config)) console.log('[streaming] cloud toggle off + off desired-state — stop in progress');
       else this.fanOut.restart('cloud_config_changed');
     } else if (config.hostname !== hostname) {
@@ -644,8 +645,8 @@ export class Broadcast {
   }
 
   /**
-   * Whether nothing is on air and the switcher's last source has stopped sending. The switcher may then refuse another
-   * source because of its picture size.
+   * Whether nothing is on air, but the switcher still has a program whose source is gone. The switcher then has to
+   * begin anew, because it could refuse a new source with another picture size.
    */
   get #isLeftOver(): boolean {
     const shown = this.world.parts.switcher.activeSource();
@@ -655,7 +656,7 @@ export class Broadcast {
     return shown !== null && !isThere && !this.fanOut.isSending;
   }
 
-  /** Whether the program shows a source that may go on air. */
+  /** Whether the program shows a source, and the streamer has allowed this source on air. */
   get #hasPictureForAir(): boolean {
     return this.#program !== undefined && this.permit.covers(this.#sourceOf(this.#program));
   }

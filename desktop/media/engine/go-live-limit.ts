@@ -29,8 +29,8 @@ export class GoLiveLimit {
   }
 
   /**
-   * Called when a broadcast goes off air. If Go Live still applies and no source comes back in time, the streamer has
-   * to press Go Live again.
+   * Called when a broadcast goes off air. If the streamer hasn't pressed Stop and no source comes back in time, the app
+   * cancels the Go Live.
    */
   expectReturn(): void {
     this.#wait(this.world.graceSec() * 1000);

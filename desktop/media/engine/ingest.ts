@@ -27,8 +27,8 @@ const COVERING_OWN = [OWN_HOST, 'localhost', '0.0.0.0', '::'];
  */
 export async function openIngest(config: ListenerConfig, flvOrigin: string): Promise<OpenedIngest> {
   const { rtmpListenHost: host, rtmpListenPort: port, flvPort } = config;
-  // Checks the port only on the address `host`. If the app listened on all addresses of the PC, Windows' firewall would
-  // ask the user for permission.
+  // The check listens on the port for a moment. If it listened on all addresses of the PC and not only on `host`,
+  // Windows' firewall would ask the user for permission.
   const taken = await probeRtmpPort(port, host);
   if (taken) {
     const lastError =

@@ -14,7 +14,9 @@ import type { CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
 import type { ResolvedDestination } from '#shared/streaming/destination.ts';
 import type { DestProc } from '../fan-out/dest-proc.ts';
 
-/** Makes one continuous program from several sources. Viewers see one source at a time. */
+/**
+ * Describes the switcher, which makes one continuous program from several sources. Viewers see one source at a time.
+ */
 export interface SwitcherHost {
   /** Whether the switcher is running at the moment. */
   readonly active: boolean;
@@ -76,7 +78,9 @@ export interface DelayControl {
    * only a card until the delay is full.
    */
   broadcastBegins(): void;
-  /** Called when no ffmpeg sends to any destination any more. The broadcast may still go on with a new ffmpeg. */
+  /**
+   * Called when no ffmpeg sends the program any more. Does nothing if a new ffmpeg is about to continue the broadcast.
+   */
   broadcastEnded(): void;
   /**
    * Called after a Stop. Returns true if the delay still holds a part of the broadcast that viewers have to see first.
@@ -92,11 +96,14 @@ export interface DelayControl {
   readonly trouble: string | null;
   /** The length of the delay, in seconds, for every broadcast until the streamer changes it. */
   readonly targetSec: number;
-  /** Whether the program may have only one audio track, because a delay can't hold several tracks. */
+  /** Whether the program must not have more than one audio track, because a delay can't hold several tracks. */
   readonly needsOneTrack: boolean;
   /** Sets the delay again after the media process has restarted. */
   restoreDelay(targetSec: number): void;
-  /** Sets the delay. May first wait for a card in the size of the program. */
+  /**
+   * Sets the delay. Viewers see a card while the delay fills up, so the app may first have to make a card in the size
+   * of the program.
+   */
   setDelay(seconds: number, options?: { jumpCutConfirmed?: boolean }): DelayVerdict | Promise<DelayVerdict>;
   delayState(): DelayState;
   drainNotice(): DrainNotice | null;

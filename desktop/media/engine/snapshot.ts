@@ -34,7 +34,7 @@ export function progressTotals(records: readonly DestProc[], now: number): Progr
   const fps = Math.max(0, ...rows.map((row) => Number.parseInt(row.fps ?? '', 10) || 0));
   const fastest = rows.toSorted((a, b) => Number(b.speed ?? -1) - Number(a.speed ?? -1))[0];
   return {
-    // The latest time is the last in text order, because hours, minutes and seconds have two digits each.
+    // Chooses the latest time. Sorting the texts is enough, because hours, minutes and seconds have two digits each.
     time:
       rows
         .flatMap(({ time }) => time ?? [])

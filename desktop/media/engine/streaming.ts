@@ -65,7 +65,7 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
   #isStudioActive = false;
   #ownerPresence: OwnerPresence = 'signed in';
   #audioMatrix: AudioMatrixConfig | null = null;
-  /** How many audio tracks the studio's program has. */
+  /** How many audio tracks the studio sends. */
   #studioTracks = 1;
 
   constructor(private readonly world: StreamingWorld) {
@@ -305,7 +305,8 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
   }
 
   /**
-   * Ends the program's stream for everybody who reads it. An ffmpeg that waits for data would ignore an order to end.
+   * Ends the program's stream for every ffmpeg that reads it, because an ffmpeg that waits for data would ignore an
+   * order to end.
    */
   endProgramReaders(): void {
     const { delayedSourceUrl } = this.#parts.delay;

@@ -124,8 +124,8 @@ export class DelayCardCache {
     for (const [index, { url, kind, durationSec }] of items.entries()) {
       const file = await step('download', () => this.#download(url, join(folder, `item-${index}`)));
       files.push(file);
-      // Finds out what a file really contains if it came from the internet. Files that a test provides need no such
-      // check.
+      // A downloaded file may not be what its address says, so `itemOf` checks the contents. Files that a test provides
+      // need no check.
       inputs.push(
         this.#download === downloadArt ? await itemOf(file, durationSec, hasSound, canvas) : { kind, durationSec },
       );

@@ -118,8 +118,8 @@ export class FullCountdown {
   }
 
   /**
-   * Queues the countdown's clips for viewers, one behind the other. The first clip waits until the time that it shows
-   * is correct.
+   * Shows viewers the countdown's clips, which are the files `windows`, one after another. The first clip waits until
+   * the time that it shows is correct.
    */
   async #air(windows: readonly string[]): Promise<CountdownVerdict> {
     const { targetSec, state, append } = this.options;
