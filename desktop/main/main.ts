@@ -65,7 +65,8 @@ export async function startApp(shell: Shell, { canClickTray }: AppOptions): Prom
   const fetchAsSignedIn = createApiFetch(config.apiBaseUrl, session.request, () => account.signedOut());
   const account = createAccount(fetchAsSignedIn, {
     preferences,
-    // The owner doesn't change while the app quits, since the owner's broadcast may go on after the next start.
+    // While the app quits, a broadcast counts as on, so that the owner stays the same. The streamer's OBS may still be
+    // sending the owner's broadcast when the app starts again.
     isBroadcastOn: () => streaming.isBroadcastOn || quitting.aborted,
     onPresence: (presence) => streaming.setOwnerPresence(presence),
     onGuest: () => goLive.tellOfGuest(),

@@ -54,8 +54,8 @@ export interface Account {
    */
   readonly apiFetch: ApiFetch;
   /**
-   * Returns a function that sends requests as the current owner. While this PC works for another account, these
-   * requests fail.
+   * Returns a function that sends requests to the service as the present owner. If another account becomes the owner
+   * later, the function's requests fail.
    */
   readonly forOwner: () => ApiFetch;
   readonly ownerId: () => string | undefined;
@@ -67,7 +67,7 @@ export interface Account {
   /** Resolves once the app knows who is signed in, or has failed to find out. */
   readonly known: () => Promise<void>;
   /**
-   * Makes the app forget who is signed in, and ask the service before its next request. Call this function after a
+   * Makes the app ask the service who is signed in before it sends another request. Call this function after a
    * sign-out, or when the service answers a request with "not signed in".
    */
   readonly signedOut: () => void;
@@ -89,7 +89,9 @@ export interface Account {
 }
 
 const NO_ANSWER: ApiResult = { ok: false, status: 0, data: { error: 'the account of this PC is not signed in' } };
-/** How long requests to the service wait at most for the page that loads after a sign-in. */
+/**
+ * When somebody begins to sign in, requests to the service wait until the next page has loaded, but at most this long.
+ */
 const SIGN_IN_MS = 15_000;
 
 const NOBODY_ELSE: AccountWorld = {
@@ -183,7 +185,8 @@ export function createAccount(apiFetch: ApiFetch, world: AccountWorld = NOBODY_E
     const answer = await apiFetch(...question);
     if (asked === turn) return answer;
     if (answer.status === 401) isNobodySignedIn = true;
-    // Another account may have signed in during the request. The answer counts only if the owner is still signed in.
+    // Another account may have signed in during the request, so the app asks again who is signed in. The answer to the
+    // request counts only if that is still the owner.
     if (answer.status !== 401 && signedInId === undefined) await learnWhoIsSignedIn();
     return isOwnerSignedIn() && owner === asker ? answer : NO_ANSWER;
   };

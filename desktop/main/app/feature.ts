@@ -38,8 +38,8 @@ export async function startFeatures(features: readonly Feature[], isQuitting: ()
  */
 export async function endFeatures(features: readonly Feature[], isHurried = false): Promise<void> {
   const ending = features.toReversed();
-  // Collects the steps of all features before any feature ends, since the steps depend on what the features are doing
-  // now.
+  // Asks every feature for its clean-up steps before any feature ends, because some steps depend on whether the program
+  // is still on air.
   const steps = ending.map(({ whenQuitting }) => whenQuitting?.() ?? {});
   const lastWords = ending.flatMap((feature) => Object.entries(feature.lastWords?.(isHurried) ?? {}));
   if (isHurried) return atOnce([...steps.flatMap((each) => Object.entries(each)), ...lastWords]);

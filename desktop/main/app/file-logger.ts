@@ -9,8 +9,8 @@ const LEVELS = { log: 'LOG', warn: 'WARN', error: 'ERROR' } as const;
 export function setupFileLogger(target: Pick<Console, keyof typeof LEVELS> = console, env = process.env): void {
   const path = join(roamingFolder(env), 'VeskStream.log');
   let file: WriteStream | undefined;
-  // After an error, for example because the disk was full, the stream writes nothing more. The next line therefore opens
-  // the file again.
+  // After an error, for example because the disk was full, Node.js writes nothing more to the opened file. The app
+  // therefore opens the log file again before it logs another line.
   const open = () => createWriteStream(path, { flags: 'a' }).on('error', () => void (file = undefined));
   const write = (line: string) => (file ??= open()).write(line);
   for (const name of ['log', 'warn', 'error'] as const) {

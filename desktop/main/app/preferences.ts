@@ -32,8 +32,8 @@ export interface Prefs {
   /** Whether the app has already asked if it should take over the scenes of the streamer's OBS. */
   obsImportOffered: boolean;
   /**
-   * When the app last noted that a Stop still keeps the streamer's OBS off air, in milliseconds since 1970. Null if no
-   * Stop does so.
+   * The latest time at which a Stop still kept the streamer's OBS off air, in milliseconds since 1970. Null if no Stop
+   * keeps this OBS off air.
    */
   ownObsStoppedAt: number | null;
   /**

@@ -107,21 +107,20 @@ export function createDelayRequests(engine: DelayEngine) {
 interface ReplacedBlock {
   readonly block: unknown;
   /**
-   * Until when the app ignores a request that the service has replaced, on the clock of `performance.now`. Until that
-   * time, a machine of the service that lags behind may still send the request.
+   * Until this time, on the clock of `performance.now`, the app ignores the request `block`. The service has sent a
+   * newer request since, but some of its machines may not know that yet.
    */
   readonly until: number;
   /**
-   * The service may replace a request for a stream delay, and send the same request again later. `againAfter` is the
-   * number of changes that pages of the app had made to the delay when the request came again. If a page changes the
-   * delay after that, the app ignores the request.
+   * How many changes pages had made to the stream delay when the service sent the old request `block` again. If a page
+   * has made another change since, the app ignores the request.
    */
   againAfter?: number;
 }
 
 /**
- * Remembers when the service's requests for a stream delay first arrived. The app ignores a request if a page has
- * changed the delay after that.
+ * Creates a function that tells how many changes pages had made to the stream delay when a request of the service first
+ * came. The service repeats its requests, and a repetition must not undo a later change on a page.
  */
 function createToldBlocks() {
   let latest: { readonly block: unknown; readonly after: number } | undefined;

@@ -14,7 +14,7 @@ export interface Endings {
    * streamer's own OBS keeps streaming, viewers no longer see the picture of that OBS.
    */
   readonly endBroadcast: () => void;
-  /** Cancels a Go Live that isn't on air yet. Unlike a Stop, `takeBack` doesn't keep the streamer's own OBS off air. */
+  /** Cancels a Go Live that isn't on air yet. A Stop also keeps the streamer's own OBS off air; `takeBack` doesn't. */
   readonly takeBack: () => void;
   /**
    * Ends the broadcast when the streamer has pressed "End for everyone". Viewers see no card. If the relay merges the
@@ -26,7 +26,7 @@ export interface Endings {
 export function createEndings({ streaming, studio, postDesktopState }: EndingsWorld): Endings {
   const takeBack = () => {
     streaming.setBroadcastIntent(false);
-    // The studio may already be recording the broadcast that was about to begin.
+    // Ends the recording that the studio may already have begun for the cancelled Go Live.
     studio.endBroadcast();
   };
   return {

@@ -292,7 +292,8 @@ test.each([
   tell({ enabled: true, shared, remoteGoLive: { since: 1, setup } });
   await vi.advanceTimersByTimeAsync(5000);
   expect(goLive.isRelayOn()).toBe(false);
-  // The Go Live itself has turned the relay off, so a status that shows it off doesn't end the broadcast.
+  // The app itself has turned the relay off, because this Go Live doesn't need the relay. A status that shows the relay
+  // off therefore doesn't end the broadcast.
   for (const enabled of [true, false, false]) {
     tell({ enabled, shared });
     await vi.advanceTimersByTimeAsync(5000);

@@ -39,8 +39,8 @@ export function createRemoteOrders({ apiFetch, preferences, isTaken, stoppedAt, 
    */
   const handled = new Set<unknown>();
   /**
-   * The latest statuses of the service that contained no new Go Live from the phone, the oldest first. If such a status
-   * came well after a Stop, a Go Live in a later status is newer than that Stop.
+   * The latest statuses of the service that contained no new Go Live from the phone, the oldest first. If the service
+   * knew of no Go Live even `LAG_MS` after a Stop, a Go Live that it reports later was pressed after that Stop.
    */
   let quiet: readonly QuietStatus[] = [];
   let waitLogged = '';
@@ -79,8 +79,8 @@ export function createRemoteOrders({ apiFetch, preferences, isTaken, stoppedAt, 
       const { remoteGoLive: remote } = body;
       if (isRunning) return;
       if (!isRecord(remote)) {
-        // Only a complete status proves that there is no Go Live from the phone. An incomplete status may leave out an
-        // old press.
+        // Only a complete status proves that there is no Go Live from the phone. An incomplete status may leave out a
+        // Go Live that the streamer has already pressed.
         if (isWhole) noteQuiet(askedAt);
         return;
       }

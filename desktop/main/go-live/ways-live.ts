@@ -97,7 +97,7 @@ export function createWaysLive(world: WaysLiveWorld) {
     if (word.overtaken.aborted) return STOPPED;
     const { isGoLiveForObs, streamerObs } = await engineState();
     if (word.overtaken.aborted) return STOPPED;
-    // After a Stop, the media process keeps the streamer's OBS off air until the next Go Live.
+    // If an earlier Stop still keeps the streamer's OBS off air, puts this OBS on air again, without the studio.
     if (isGoLiveForObs || streamerObs === 'stopped') await studio.goLiveWithout(word);
     return word.overtaken.aborted ? STOPPED : { ok: true, mode: 'cloud' };
   };

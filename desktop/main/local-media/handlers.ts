@@ -33,8 +33,8 @@ const UNSUPPORTED = refusal('unsupported_platform');
 export function localMediaHandlers(world: HandlersWorld): LocalMediaHandlers {
   const { isSupported, helper, onStream, songRequests, selfIds } = world;
   /**
-   * Returns a handler for requests of pages, which calls `answer` with the helper program for music players. An empty
-   * `sessionId` stands for the player that Windows calls current.
+   * Returns a handler for requests of pages. The handler calls `answer` with the helper program, which reaches the
+   * music players. An empty `sessionId` stands for the player that Windows calls current.
    */
   const withHelper =
     <Answer>(answer: (supervisor: Supervisor, sessionId: string, request: Request) => Answer | Promise<Answer>) =>

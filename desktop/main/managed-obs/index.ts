@@ -120,8 +120,8 @@ export function createManagedObs(world: ManagedObsWorld) {
     }));
 
   /**
-   * Ends every hidden OBS, even the running studio. An OBS that an earlier run of the app left behind would go on
-   * publishing, and the app would mistake its picture for the studio's picture.
+   * Ends every hidden OBS when the app starts or quits. If an OBS of an earlier run went on sending, the app would
+   * mistake its picture for the picture of the new studio.
    */
   const endLeftovers = async () => {
     const { baseDir, physicalBaseDir } = await install();
@@ -157,8 +157,8 @@ export function createManagedObs(world: ManagedObsWorld) {
       return planSecondInstance({ ...wish, scenes, landscapePublishUrl: publishUrl, landscapeBaseDir });
     },
     async launch(plan, password) {
-      // The folder `baseDir` holds the settings of the studio's OBS. The second hidden OBS, which composes the portrait
-      // picture, gets a copy of them.
+      // Another hidden OBS composes the portrait picture. It is a copy of the studio's OBS, whose program and settings
+      // lie in the folder `baseDir`.
       const { baseDir: landscapeBaseDir } = await install();
       const inputs = { plan, password, studioUrl: await readStudioUrl(apiFetch), baseUrl: apiBaseUrl };
       return startPortraitInstance(inputs, { landscapeBaseDir, ownProgram, showsWindow: flags.showsWindow });

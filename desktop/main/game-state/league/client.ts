@@ -177,8 +177,9 @@ export function createLcuClient(options: LcuClientOptions): LcuClient {
   }
 
   /**
-   * Takes the phase of the match that the League client has reported. Returns false if the phase is unreadable. The
-   * last known phase then stays, so that viewers don't get the same ad break twice.
+   * Takes the phase of the match that the League client has reported. If the phase is unreadable, returns false and
+   * keeps the last known phase. Otherwise the next report could look like the start of another break, and viewers would
+   * get the same ad break twice.
    */
   function takePhase(phase: unknown): boolean {
     const reading = phaseToReading(phase, session.heldPhase, Date.now());
@@ -201,8 +202,8 @@ export function createLcuClient(options: LcuClientOptions): LcuClient {
       return undefined;
     }
     if (isPrime) {
-      // The app doesn't trust the certificate, so it doesn't ask for the present phase of the match. The connection
-      // over which the League client reports changes stays open.
+      // The app asks for the present phase of the match over a second connection. The certificate of that connection is
+      // wrong, so the app doesn't ask. The first connection had the right certificate and stays open.
       counts.primeRefusals += 1;
       console.log(`[lcu] refused the certificate on the phase prime (${why}); the socket is untouched`);
     } else {

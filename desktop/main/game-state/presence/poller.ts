@@ -115,7 +115,7 @@ export function createPresencePoller({ onReading, platform, env }: PresencePolle
     reading = found;
     if (!found || !PRESENCE_FLOOR_GAMES.includes(found.game)) return deliver(found);
     const complete = await withFocus(found);
-    // While Windows was asked which window is in front, the app may already have found another game.
+    // Keeps the complete report, unless the app has found another game while it waited for Windows' answer.
     if (reading === found) reading = complete;
     deliver(complete);
   }

@@ -127,7 +127,8 @@ export function createReportDoor({ post, shadow }: ReportDoorWorld): ReportDoor 
     lastSentAt = Date.now();
     sentAt = performance.now();
     lastEdge = edgeOf(payload);
-    // Reports go out one after the other, since two reports at the same time could arrive in the wrong order.
+    // Each report waits for the service's answer to the previous report, so that the reports arrive in the right order.
+    // After `ORDER_LIMIT_MS`, the app sends the report even without that answer.
     const posting = Promise.race([answered, sleep(ORDER_LIMIT_MS)]).then(() => post(ENDPOINT, payload));
     answered = posting;
     const { ok, status, data } = await posting;
@@ -141,7 +142,8 @@ export function createReportDoor({ post, shadow }: ReportDoorWorld): ReportDoor 
       console.log(
         `[gamestate] the intake refused this report permanently (${status}). Dropping it; it will not be retried.`,
       );
-      // The app forgets only the refused report, since it may already have sent a newer report.
+      // The service has refused the report, so the app stops repeating it. But the app may have sent a newer report
+      // meanwhile, and repeats that report as usual.
       if (lastSent === payload) lastSent = null;
     } else {
       counts.transient += 1;

@@ -60,8 +60,8 @@ export function createVisionDoor({ shadow, report, ...window }: VisionDoorWorld)
         const { ok, error = 'unknown error' } = ensureVisionWindow();
         if (!ok) console.log(`[gamestate] the vision window could not be created: ${error}`);
       }
-      // The app opens a hidden page that watches the game's picture. While a game runs, the app tells that page again
-      // and again which game it is, since the page misses messages while it is loading.
+      // Tells the page in the hidden window which game to watch, or that the game has ended. While a game runs, the app
+      // repeats the message regularly, since the page may have missed it while loading.
       if (slug || known) sendVisionStatus?.({ slug, standDown: !slug });
     },
     ingestVisionReading(reading, isStarted) {

@@ -145,7 +145,7 @@ function holdsExactly(path: string, content: Buffer, files: InstallerFiles): boo
     const found = files.statSync(path);
     return found.isFile() && found.size === content.length && files.readFileSync(path).equals(content);
   } catch {
-    return false; // If the game's config file can't be read, the app writes it again.
+    return false; // If the app's own file in the game's folder is missing or unreadable, the app writes the file.
   }
 }
 

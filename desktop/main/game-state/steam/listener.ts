@@ -87,8 +87,8 @@ export function createGsiListener({
     opened.keepAliveTimeout = 0;
     opened.setTimeout(reaperMs);
     try {
-      // Listens on the address 127.0.0.1 only. The name "localhost" could mean another address. If the app listened on
-      // all addresses, Windows wouldn't say that another program already uses the port.
+      // Listens on 127.0.0.1 only, since the name "localhost" could mean another address. If the app listened on all
+      // addresses, Windows would report no error when another program already uses the port on 127.0.0.1.
       await once(opened.listen(port, '127.0.0.1'), 'listening');
     } catch (error) {
       if (server === opened) server = undefined;

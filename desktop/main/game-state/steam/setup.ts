@@ -55,7 +55,7 @@ export async function setUpSteamGames(
 }
 
 /**
- * Returns the file functions of this PC, but a folder counts as missing if its disk doesn't answer. That is no failure,
+ * Returns functions that read and write files on this PC. If a disk doesn't answer, they report its folders as missing,
  * since Steam also lists folders on network disks that are switched off.
  */
 async function withoutSilentDisks(

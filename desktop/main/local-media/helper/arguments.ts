@@ -28,7 +28,10 @@ export function volumePctToLevel(value: unknown): number | undefined {
   return percent === undefined ? undefined : Math.round(clamp(percent, 100)) / 100;
 }
 
-/** Reads a number from JSON data, even if it is written as text. Null, false and an empty text count as 0. */
+/**
+ * Converts a value to a number as `Number` does, so null, false and an empty text give 0. Returns undefined for objects
+ * and lists, and if the result would be NaN or infinite.
+ */
 export function readNumber(value: unknown): number | undefined {
   const isPlain = value === null || ['number', 'string', 'boolean'].includes(typeof value);
   const number = isPlain ? Number(value) : NaN;

@@ -47,7 +47,7 @@ export interface MixerRow {
   readonly pid: number;
   readonly name: string;
   readonly path: string;
-  /** The volume that Windows' mixer shows for the entry, from 0 to 1. It is -1 if the volume can't be read. */
+  /** The volume of this entry in Windows' volume mixer, from 0 to 1. It is -1 if the volume can't be read. */
   readonly volume: number;
   /** The number 1 means that this entry in Windows' volume mixer is playing sound. Other numbers mean silence. */
   readonly state: number;

@@ -51,15 +51,15 @@ export function humanizeAppId(appId: string): string {
   const id = appId.trim();
   const known = KNOWN_APPS.get(id.toLowerCase());
   if (known) return known;
-  const packaged = id.includes('!') ? splitWords(lastSegment(familyName(id))) : '';
+  const packaged = id.includes('!') ? splitWords(lastSegment(packageName(id))) : '';
   return titleCase(packaged || splitWords(id.replace(/\.(?:exe|com|bat)$/i, ''))) || id;
 }
 
 /**
- * Returns the family name in the id of an app from the Microsoft Store. The id consists of the family name, "_", a code
- * for the publisher, "!" and the name of a part of the app.
+ * Returns the package name from the id of an app from the Microsoft Store, for example "SpotifyAB.SpotifyMusic" from
+ * "SpotifyAB.SpotifyMusic_zpdnekdrzrea0!Spotify".
  */
-export function familyName(packagedId: string): string {
+export function packageName(packagedId: string): string {
   return packagedId.replace(/!.*$/s, '').replace(/_.*$/s, '');
 }
 

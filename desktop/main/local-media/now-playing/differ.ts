@@ -28,8 +28,8 @@ export function createDiffer(): Differ {
   let known: Known = {};
   let timelineAt = 0;
   /**
-   * When the music player last reported its position, and how far the PC's clock was then ahead of `steadyNow`, a clock
-   * that is never set back.
+   * When the music player last reported its position, and the difference between the PC's clock and `steadyNow` at that
+   * moment. The clock of `steadyNow` is never set back.
    */
   let dated: { readonly positionAt?: unknown; readonly clockIsAheadMs: number } = { clockIsAheadMs: 0 };
 

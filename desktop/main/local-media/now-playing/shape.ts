@@ -52,8 +52,8 @@ export function shapeSessions(frame: unknown): LocalMediaSessionRow[] {
 }
 
 /**
- * Reads which song a music player plays, and how far the song has got. If somebody changes the PC's clock during the
- * song, `playedUntilMs` is the time that the clock would show without the change.
+ * Reads which song a music player plays, and how far the song has got. `playedUntilMs` is the present time, like
+ * `nowMs`, but ignores any change of the PC's clock during the song.
  */
 export function shapeSnapshot(raw: unknown, nowMs: number, playedUntilMs = nowMs): LocalMediaSnapshot | null {
   const snap = recordOf(raw);

@@ -22,7 +22,10 @@ export interface AnchorWorld {
 export interface Anchor {
   readonly observe: (players: Extract<LocalMediaEvent, { readonly type: 'sessions-change' }>) => void;
   readonly setSettings: (settings: LocalMediaSettings) => Promise<void>;
-  /** Follows another music player once Windows has preferred it for long enough. Call this function again and again. */
+  /**
+   * Picks another music player once Windows has called that player current for long enough. Call this function
+   * regularly.
+   */
   readonly keepUp: () => void;
   readonly view: () => Pick<MediaPolicyView, 'mode' | 'ack' | 'autoTarget'>;
 }
@@ -71,8 +74,8 @@ export function createAnchor({ engine, perform, helper, onStream, selfIds }: Anc
     },
     async setSettings(newSettings) {
       settings = newSettings;
-      // The helper program lets the app pause the streamer's music, or make it quieter, during a viewer's song request.
-      // The app starts the helper program here only if the streamer has agreed to that.
+      // Starts the helper program, which lets the app pause the streamer's music, or make it quieter, for song
+      // requests. The streamer must first have agreed that the app may control the music (`ack`).
       if (settings.ack && (settings.mode === 'auto' || settings.pickedId !== '')) helper();
       await anchor();
     },

@@ -196,7 +196,8 @@ test('the music plays on if a request is cancelled just as the song ends, and th
   const { engine, player, control, tellService, perform, look } = await setUpPerformer(slow);
   void perform(engine.setQueue({ playing: false, queued: 1 }));
   await vi.advanceTimersByTimeAsync(55_000);
-  // The song is about to end. The app therefore pauses the music player, so that the waiting song request can play.
+  // The song is about to end. The app pauses the music player before the next song begins, so that the waiting song
+  // request can play.
   void look();
   void perform(engine.setQueue({ playing: false, queued: 0 }));
   player.see({ ...playing, position: 59 });

@@ -17,8 +17,8 @@ export interface Player {
   /** Takes an event about a music player. Returns true if the player has gone on to another song. */
   readonly see: (event: PlayerEvent) => boolean;
   /**
-   * Returns what the music player `sessionId` is doing, or null if that player is gone. Returns undefined if the app's
-   * latest news is about another player.
+   * Returns what the music player `sessionId` is doing, or null if that player is gone. Returns undefined if the app
+   * doesn't know, because it last heard from another player.
    */
   readonly view: (sessionId: string) => PlayerView | null | undefined;
   /**

@@ -1,6 +1,7 @@
 /**
- * Decides when the app pauses the streamer's music, or makes it quieter, for viewers' song requests. Each function
- * takes a change and returns what the app should do, in the right order.
+ * Decides when the app pauses the streamer's music, or makes it quieter, for viewers' song requests. Each function is
+ * told what has happened, for example that a song request has begun, and returns what the app must do, in the right
+ * order.
  */
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import type { LocalMediaSnapshot, MediaPolicy, MediaPolicyState, MusicBackup } from '#protocol/local-media.ts';
@@ -23,7 +24,8 @@ const HOLD_RENEW_MS = 8000;
 export type MediaPolicyAction =
   | { readonly type: 'hold'; readonly on: boolean }
   /**
-   * The order names the music player, since the app may already follow another player when it carries out the order.
+   * Names the music player that the action is meant for. The app may already have picked another player when it carries
+   * out the action.
    */
   | ({ readonly sessionId: string } & (
       | { readonly type: 'local'; readonly verb: 'pause' | 'play' }
@@ -106,8 +108,8 @@ export function createMediaPolicy(): MediaPolicyEngine {
   let isHolding = false;
   let heldAt = 0;
   /**
-   * Whether song requests now have priority over the streamer's own music. The value is already true shortly before the
-   * first waiting request starts.
+   * Whether the streamer's own music has made way for song requests. The value is already true shortly before the first
+   * waiting request starts.
    */
   let hasYielded = false;
   let isDucked = false;
@@ -117,8 +119,8 @@ export function createMediaPolicy(): MediaPolicyEngine {
    */
   let cannotDuck = false;
 
-  // These variables tell what has happened since the app last decided whether song requests may interrupt the
-  // streamer's own music.
+  // Each of the two variables below lets a waiting song request start at once: the streamer has asked for that, or the
+  // streamer's own song has ended.
 
   let isTakeOverAsked = false;
   let hasSongEnded = false;
@@ -199,8 +201,8 @@ export function createMediaPolicy(): MediaPolicyEngine {
       giveBack(resumesOnDrain() && !isPlaying());
       if (settings.policy !== 'finish-current-first') release();
       else if (isPlaying()) finishSong();
-      // If the app hasn't heard from a new music player yet, the player may be playing. A song request would interrupt
-      // its song, so requests keep waiting.
+      // Lets song requests start if the app knows that the streamer's music isn't playing. Just after a change to
+      // another music player, the app doesn't know that yet.
       else if (player !== UNSEEN) release();
     }
     isTakeOverAsked = false;

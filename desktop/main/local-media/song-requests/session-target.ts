@@ -5,7 +5,7 @@
 import type { LocalMediaSessionRow } from '#protocol/local-media.ts';
 
 /**
- * How long Windows must prefer another music player before the app picks that player. A short notification sound
+ * How long Windows must call another music player current before the app picks that player. A short notification sound
  * therefore changes nothing.
  */
 const AUTO_TARGET_DEBOUNCE_MS = 2000;

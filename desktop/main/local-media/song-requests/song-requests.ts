@@ -80,8 +80,8 @@ export function createSongRequests({ apiFetch, preferences, quitting, ...world }
       return;
     }
     knownAt = performance.now();
-    // If the settings name another music player, the app lets the old player play again, unless a song request is
-    // playing. The app must therefore update the song requests before the settings.
+    // Updates the song requests before the settings. If the settings name another music player, the app lets the old
+    // player play again, unless it knows that a song request is playing.
     await perform(engine.setQueue(readQueue(data)));
     const settings = readSettings(data);
     if (settings) await anchor.setSettings(settings);

@@ -77,8 +77,8 @@ export function createEvening({ random, policy, slownessMs, isHasty }: EveningOp
   };
   let currentId = MUSIC;
 
-  // Simulates the service. A song request starts as soon as no other request plays and the app hasn't asked the service
-  // to wait.
+  // The code below simulates the service. A song request starts as soon as no other request plays and the app hasn't
+  // asked the service to wait.
 
   let queued = 0;
   let request: object | undefined;
@@ -110,8 +110,8 @@ export function createEvening({ random, policy, slownessMs, isHasty }: EveningOp
     return { ok: true, status: 200, data: { settings, nowPlaying: request ? { id: 1 } : null, queue } };
   };
 
-  // Simulates the helper program. It carries out one command at a time, and reports the music players only when no
-  // command is waiting.
+  // The code below simulates the helper program, which carries out one command at a time, and reports the music players
+  // only when no command is waiting.
 
   let helperGoneUntil = 0;
   let lastCommand = Promise.resolve();

@@ -54,8 +54,8 @@ export class ForeignAnswer extends Error {}
 const OP = { hello: 0, identify: 1, identified: 2, event: 5, request: 6, response: 7 };
 
 /**
- * Asks OBS for every event except the very frequent ones. The app asks for `ITEM_TRANSFORMS` separately, because only
- * this event tells that the streamer drags an item.
+ * Asks OBS for all events except the very frequent ones. The app adds the frequent event `ITEM_TRANSFORMS`, because
+ * only this event tells that the streamer drags an item.
  */
 const ALL_EVENTS = 0x7ff;
 const ITEM_TRANSFORMS = 1 << 19;
