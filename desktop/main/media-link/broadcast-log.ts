@@ -18,8 +18,8 @@ const ENDS: Readonly<Record<BroadcastEndReason, string>> = {
 };
 
 /**
- * Logs a fact, such as "Twitch gets nothing", only when it is new. Another reason for the same fact isn't logged, since
- * every failed try may give another reason.
+ * Creates a log that writes a fact, such as "Twitch gets nothing", only when the fact is new. Another reason for the
+ * same fact isn't logged, since every failed try may give another reason.
  */
 function createNews() {
   const told = new Map<string | number, string>();

@@ -19,8 +19,8 @@ export class EngineMemory {
   readonly #calls = new Map<string, Call>();
 
   /**
-   * Remembers a call to the media process if it changes settings. Returns true if the next media process doesn't need
-   * the call itself, because it gets the settings anyway.
+   * If a call to the media process changes a setting, remembers the setting and returns true. The next media process
+   * gets all remembered settings at its start, so the app needn't repeat the call.
    */
   note(method: Method, args: readonly unknown[]): boolean {
     const undone = FORGOTTEN_WITH[method];

@@ -9,7 +9,7 @@ const MINUTE_MS = 60_000;
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-/** Makes a PC on which the test can start the app again and again. */
+/** Simulates a PC on which the test can start the app again and again. */
 function createPc() {
   let prefs: Record<string, unknown> = {};
   const preferences = {
@@ -103,12 +103,12 @@ test.each([
   first.obsIs('publishing');
   first.quit();
   const second = startApp();
-  // The streamer presses Stop before OBS has connected. The app then treats OBS as stopped, because OBS may still
-  // connect.
+  // The streamer presses Stop before OBS has connected. OBS may still connect and must then stay off air, so the app
+  // already notes OBS as stopped.
   second.obsIs('stopped');
   vi.advanceTimersByTime(ranMs);
-  // The streamer presses Go Live, which cancels the Stop. The app then treats OBS as absent, because OBS hasn't
-  // connected.
+  // The streamer presses Go Live, so the Stop no longer counts. OBS still hasn't connected, so the app now notes OBS as
+  // absent.
   second.obsIs('absent');
   second.quit();
   expect(startApp().orders).toEqual(orders);

@@ -74,8 +74,8 @@ export function createKeptStop(
       streaming.on('status', ({ _shadow: { isObsSending } }) => {
         hasObsCome ||= isObsSending;
         if (quitting.aborted) {
-          // The streamer's OBS may connect while the app quits. The app saves that, because OBS connects again after the
-          // app's next start, and must then stay off air.
+          // The streamer's OBS may connect while the app quits. The app saves that, because OBS will connect again
+          // after the app's next start. If the streamer presses Stop before OBS is back, OBS must stay off air.
           if (isObsSending) noteObs(true);
           // When the app quits, it stops every broadcast itself. That doesn't count as a Stop of the streamer.
           return;

@@ -1,6 +1,6 @@
 /**
- * Tells the media process for how long the main process stood still, for example while the PC slept. Otherwise the
- * switcher could take the pause for a lost source.
+ * Tells the media process for how long the main process stood still, for example because the PC slept. The studio
+ * probably stood still too, so the switcher must not count the studio as lost.
  */
 import { watchEventLoop } from '#platform/os/event-loop.ts';
 import { errorText } from '#shared/error-text.ts';

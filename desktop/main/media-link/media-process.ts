@@ -31,7 +31,7 @@ export function createMediaProcess({ streaming, startUtilityProcess, module, env
   function start(onStarted = () => {}): void {
     if (isQuitting) return;
     spawn();
-    // Windows may lack the memory for another process at the moment. The app tries again, since viewers may be waiting.
+    // If the media process can't start, perhaps for lack of memory, the app tries again, since viewers may be waiting.
     if (child) onStarted();
     else setTimeout(() => start(onStarted), RESPAWN_MS);
   }
@@ -66,7 +66,7 @@ export function createMediaProcess({ streaming, startUtilityProcess, module, env
 
   async function openPort(): Promise<void> {
     const started = child;
-    // The app keeps trying to open its port for OBS, since the program that has taken the port may end at any time.
+    // While another app on the PC uses the port to which OBS sends, this app keeps trying to open the port.
     for (let isOpen = false; !isOpen && child === started && !isQuitting;) {
       isOpen = await bootListenerWithRetry(streaming);
     }

@@ -19,7 +19,8 @@ export class StandingOrder {
   #latest: 'go live' | 'withdrawal' | 'stop' | 'end for everyone' | undefined;
 
   /**
-   * Whether the streamer pressed Stop just before the latest Go Live, so that the media process may have read neither.
+   * True if the streamer pressed Go Live before the media process had confirmed an earlier Stop. If the process then
+   * dies, the next process must get both orders.
    */
   #isStopBefore = false;
 
@@ -45,11 +46,12 @@ export class StandingOrder {
 
   noteStatus({ _shadow: { isGoLiveOrdered }, meta: { reason } }: StatusEvent): void {
     const isFollowed = {
-      // After a Stop, a Go Live can put the streamer's OBS back on air. The media process then reports `obs-released`.
+      // The media process reports `obs-released` when a Go Live has put the streamer's OBS back on air. The Go Live is
+      // then used up, so `isGoLiveOrdered` is false.
       'go live': isGoLiveOrdered || reason === 'studio-ended' || reason === 'obs-released',
       withdrawal: !isGoLiveOrdered,
-      // "End for everyone" counts as carried out when no Go Live applies any more. The media process reports no Stop if
-      // nothing was on air.
+      // After "End for everyone", the media process may report no Stop, for example if nothing was on air. The order
+      // therefore counts as carried out as soon as no Go Live is in force.
       'end for everyone': !isGoLiveOrdered,
       stop: reason === 'user_stop' || reason === 'stopped',
     };
@@ -69,7 +71,8 @@ export class StandingOrder {
 
   /** Returns what the streamer's OBS will be doing once the media process has followed the latest order. */
   obsAfterwards({ streamerObs }: ShadowState): StreamerObsState {
-    // After a Stop, the streamer's OBS stays off air, even if it has only just begun to send its picture.
+    // A Stop keeps the streamer's OBS off air even if OBS has just connected and the media process hasn't reported that
+    // yet.
     if (this.#isStop) return 'stopped';
     return this.#latest === 'go live' && streamerObs === 'stopped' ? 'publishing' : streamerObs;
   }
@@ -93,13 +96,13 @@ export class StandingOrder {
    */
   recall(shadow: ShadowState): Call[] {
     const { isGoLiveOrdered, streamerObs, isObsStopSuspended, delayDraining, delayTargetSec } = shadow;
-    // While the delay plays out after a Stop, the media process still reports a Go Live.
+    // While the delay plays out after a Stop, `isGoLiveOrdered` is still true, but the Stop is what counts.
     const order = this.#latest ?? (delayDraining ? 'stop' : isGoLiveOrdered && 'go live');
     const calls: Call[] = [];
     if (delayTargetSec > 0) calls.push(['restoreDelay', [delayTargetSec]]);
     if (streamerObs !== 'absent') calls.push(['expectStreamerObs', []]);
-    // Also tells the new media process of a Stop that the streamer pressed before Go Live. If the Go Live is cancelled,
-    // the streamer's OBS must stay off air.
+    // If the streamer pressed Stop and then Go Live, the new media process gets both orders. If the streamer cancels
+    // the Go Live, the Stop counts again, and the streamer's OBS must be off air.
     const isObsStopped = streamerObs === 'stopped' || isObsStopSuspended;
     const isStopBefore = isObsStopped || (this.#isStopBefore && streamerObs !== 'absent');
     if (order === 'stop' || this.#isStop || isStopBefore) calls.push(['stopFanOutOnly', []]);

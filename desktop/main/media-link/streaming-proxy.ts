@@ -159,8 +159,8 @@ class ProxyCore extends EventEmitter<{ status: [StatusEvent] }> {
   #onStatus(status: StatusEvent): void {
     this.#standingOrder.noteStatus(status);
     this.#noteOrder(status._shadow);
-    // A new media process first reports "stopped", since it doesn't know yet that a broadcast is on air. The broadcast
-    // goes on.
+    // A new media process reports "stopped" until it has opened its port for OBS. Such a report doesn't mean that the
+    // streamer's broadcast is over.
     const isNew = status._shadow.state === 'stopped' && !this.#standingOrder.isStopped;
     const mayGoOn = isNew || this.shadow.isGoLiveOrdered || this.streamerObs === 'publishing';
     this.#isBroadcastOn = this.isOnAir || (this.#isBroadcastOn && mayGoOn);

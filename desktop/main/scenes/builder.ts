@@ -88,7 +88,7 @@ export function createBuilder(world: BuilderWorld) {
    * doesn't know.
    */
   const isObsOwn = async (sceneId: number, scene: Scene) => {
-    if (inObs.shown(sceneId)) return inObs.isEditedAlone(sceneId, scene);
+    if (inObs.shown(sceneId)) return inObs.isEditedOnlyInObs(sceneId, scene);
     const { scenes } = await obs.requestScenes();
     return scenes.some(({ name }) => parseManagedSceneId(name) === String(sceneId));
   };
@@ -107,16 +107,16 @@ export function createBuilder(world: BuilderWorld) {
   };
 
   /**
-   * Shows or hides an overlay that `toggle` hasn't found. Usually, the overlay was hidden when the app built the scene,
-   * so the app builds the scene again.
+   * Shows or hides an overlay that `toggle` couldn't show or hide. Usually, OBS doesn't have the overlay, because the
+   * app builds scenes without their hidden overlays. To show the overlay, the app builds the scene again.
    */
   const addOverlay = async ({ sceneId, sourceId, visible }: Overlay) => {
     const shown = inObs.shown(sceneId)?.scene;
     const known = [...(shown?.sources ?? []), ...(service.latest(sceneId)?.sources ?? [])];
     const source = known.find(({ id }) => id === sourceId);
-    // The app doesn't rebuild the scene if the scene can be edited only in OBS, or if the scene or the overlay is
-    // unknown. The app then only shows or hides the overlay in OBS, which fails if the scene in OBS lacks the overlay.
-    if (!shown || !source || inObs.isEditedAlone(sceneId, shown)) {
+    // The app doesn't rebuild the scene if it has no record of the scene or the overlay, or if the scene can be edited
+    // only in OBS. It then only asks OBS to show or hide the overlay, which fails if OBS doesn't have the overlay.
+    if (!shown || !source || inObs.isEditedOnlyInObs(sceneId, shown)) {
       await handle.setOverlay(sceneId, sourceId, visible, inObs.inputOf(sceneId, sourceId));
       return inObs.setVisible(sceneId, sourceId, visible);
     }
@@ -126,8 +126,8 @@ export function createBuilder(world: BuilderWorld) {
       const others = scene.sources.filter(({ id }) => id !== sourceId);
       return { ...scene, sources: [...others, { ...source, visible }] };
     };
-    // These sources are missing from the scene in OBS, for example because OBS has refused them. The app builds the
-    // scene without them, and adds only the new overlay.
+    // The scene's other sources that OBS doesn't have either, for example because OBS has refused them. The app leaves
+    // them out when it rebuilds the scene to show the overlay.
     const missing = shown.sources.filter(({ id }) => id !== sourceId && inObs.itemOf(sceneId, id) === undefined);
     const leftOut = new Set(missing.map(({ id }) => id));
     await apply(sceneId, withOverlay, true, leftOut);
@@ -165,8 +165,8 @@ export function createBuilder(world: BuilderWorld) {
     catchUp,
     build: (row: SceneRow, fromModel = false) =>
       inObs.inTurn(async () => {
-        // If `fromModel` is true, OBS lacks the scene. The app can then find the streamer's edits only in other scenes
-        // that share its inputs.
+        // If `fromModel` is true, OBS doesn't have this scene. But other scenes in OBS may show the same inputs, so the
+        // app first reads the streamer's edits from all scenes that OBS has.
         for (const id of fromModel ? inObs.scenesWith() : [row.id]) await takeInEdits(id);
         // The app doesn't rebuild a scene that can be edited only in OBS. But if the scene no longer exists in OBS,
         // `fromModel` is true, and the app builds the scene again.

@@ -18,7 +18,8 @@ const PLACE = ['x', 'y', 'w', 'h', 'visible', 'obsName', 'rerouteAudio', 'canvas
 type Field =
   | (typeof PLACE)[number]
   /**
-   * Stands for an added or removed source. The change's value is the added source, or false if the source was removed.
+   * Whether the scene contains a source. In `Changes`, the value is the source itself if it was added, or false if it
+   * was removed.
    */
   | 'there'
   /**
@@ -66,8 +67,8 @@ export function changesBetween(from: Scene, to: Scene, takenOut: Iterable<SceneS
     const { id, z } = source;
     if (!before.has(id)) {
       changes.set(keyOf('there', id), source);
-      // The service may still have a removed source as a hidden source. If the streamer adds the source again, the
-      // change `visible` shows the source.
+      // The service may have kept a removed source as a hidden source. If the streamer adds that source again, the
+      // service must therefore also learn whether the source is visible.
       changes.set(keyOf('visible', id), source.visible);
     }
     const old = before.get(id) ?? gone.get(id);
@@ -170,7 +171,7 @@ function changed(source: SceneSource, changes: Changes): SceneSource {
   const address = changes.get(keyOf('address', id)) ?? addressOf(source);
   const content = address === undefined ? shown : withAddress(shown, address);
   const fields = Object.fromEntries(place.filter(([, value]) => value !== undefined));
-  // All fields come from sources of a scene, so the type `SceneSource` is right.
+  // `fields` and `content` together contain everything that a source needs, but TypeScript can't check that.
   return { id, z, ...fields, ...content } as SceneSource;
 }
 

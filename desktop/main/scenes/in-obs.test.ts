@@ -30,12 +30,12 @@ test.each([
   ['OBS has lost its group in a crash', [{ sourceName: 'Lost' }], false],
   ['OBS has lost one of its two groups', [{ sourceName: 'Lost' }, { sourceName: 'Group' }], true],
   ['the mark names no group', undefined, true],
-])('a scene can be edited only in OBS unless all its groups are lost: %s', (_what, obsRaw, isEditedAlone) => {
+])('a scene can be edited only in OBS unless all its groups are lost: %s', (_what, obsRaw, isEditedOnlyInObs) => {
   const inObs = createScenesInObs();
   const audio = { micLevel: 1, overlayLevel: 1 };
   const scene: Scene = { version: 1, audio, sources: cameras(), liveManaged: true, ...(obsRaw && { obsRaw }) };
   inObs.recordBuild(1, scene, new Map([['Group', 7]]));
-  expect(inObs.isEditedAlone(1, scene)).toBe(isEditedAlone);
+  expect(inObs.isEditedOnlyInObs(1, scene)).toBe(isEditedOnlyInObs);
 });
 
 test.each<[string, (page: SceneSource, url: string) => readonly (readonly [string, unknown])[]]>([

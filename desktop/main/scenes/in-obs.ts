@@ -101,8 +101,8 @@ export function createScenesInObs() {
       opened.abort();
     },
     /**
-     * Notes that OBS has opened a scene collection. The scenes of the streamer's own collections never count as scenes
-     * of the service, even if they have the same names.
+     * Notes that OBS has opened a scene collection. `isHome` says whether the collection holds the service's scenes.
+     * Scenes in other collections never count as scenes of the service.
      */
     enter({ isHome }: { readonly isHome: boolean }): void {
       ({ scenes, gone, devices } = isHome ? home : newCollection());
@@ -138,7 +138,7 @@ export function createScenesInObs() {
      * Returns true if the scene can be edited only in OBS, because it has items that only OBS can show, such as groups.
      * Groups that OBS lost in a crash are ignored, although the service still lists them.
      */
-    isEditedAlone(sceneId: number, scene: Scene): boolean {
+    isEditedOnlyInObs(sceneId: number, scene: Scene): boolean {
       const shown = scenes.get(sceneId);
       const { obsRaw = [] } = scene;
       const names = new Set<unknown>([...(shown?.items.values() ?? [])].map(({ inputName }) => inputName));
@@ -179,8 +179,8 @@ export function createScenesInObs() {
       return changes;
     },
     /**
-     * A scene that was deleted in OBS may use an input that the streamer now edits in another scene. Returns how the
-     * edits change such deleted scenes, since an undo in OBS can bring these scenes back.
+     * Returns how the streamer's edits of a scene also change deleted scenes that use the same inputs. An undo in OBS
+     * can bring the deleted scenes back.
      */
     changesOfGone: (shown: ShownScene, changes: Changes) =>
       new Map([...inSharedInputs(shown, changes)].filter(([sceneId]) => gone.has(sceneId))),

@@ -17,8 +17,8 @@ const sceneOf = (...sources: SceneSource[]): Scene => {
 const ok = (data: unknown) => ({ ok: true, status: 200, data });
 
 /**
- * Makes a fake service with one scene. `trouble` can return an answer that replaces the service's normal answer. If
- * that answer has status 0, the fake service still stores the scene.
+ * Makes a fake service with one scene. `trouble` can replace the service's answer. Status 0 stands for an answer that
+ * got lost after the service had stored the scene.
  */
 function serviceWith(first: Scene, trouble: (method: string, scene: Scene) => ReturnType<ApiFetch> | undefined) {
   const state = { scene: first, active: 0, orders: 0 };

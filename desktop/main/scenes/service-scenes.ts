@@ -1,6 +1,6 @@
 /**
- * Reads the streamer's scenes from the service, and sends it the changes made on this PC. Until the service certainly
- * knows a change, the app adds it to the service's answers.
+ * Reads the streamer's scenes from the service, and sends it the changes made on this PC. Until the service has
+ * confirmed a change, the app applies the change to every scene that it reads from the service.
  */
 import { isDeepStrictEqual } from 'node:util';
 import { sleep } from '#platform/os/sleep.ts';
@@ -47,14 +47,14 @@ interface Edit {
    */
   readonly isPress: boolean;
   /**
-   * When the service confirmed the edit of a scene. The service may also have an edit that it hasn't confirmed, since
-   * an answer can get lost.
+   * When the service confirmed the edit. Undefined doesn't mean that the service lacks the edit, since the service's
+   * answer can get lost.
    */
   toldAt?: number;
   isRefused?: true;
   /**
-   * Whether the edit of a scene was sent together with a new source. Once the service has that source, it has the edit
-   * too.
+   * Whether the edit was sent together with the new source that it belongs to. If the service has that source, the edit
+   * needn't be sent again.
    */
   hasAdded?: boolean;
 }
@@ -128,8 +128,8 @@ export function createServiceScenes(apiFetch: ApiFetch) {
     if (row === 'unanswered' || 'refused' in row) return row;
     const { name, scene } = row;
     const isThere = (key: string) => scene.sources.some((source) => source.id === sourceIdIn(key));
-    // If the service has stored a new source and only its answer got lost, the app doesn't send the edits of that
-    // source again, since another device may have changed the source meanwhile.
+    // The service may have stored a new source although its answer got lost. The app then doesn't send that source
+    // again, since another device may have changed the source meanwhile.
     const missing = new Map([...sent].filter(([key, { hasAdded }]) => !hasAdded || !isThere(key)));
     const changed = neverEmpty(withChanges(withoutTakenOut(id, scene), valuesOf(missing)), scene);
     if (isDeepStrictEqual(changed, scene)) return 'same';

@@ -9,7 +9,10 @@ export interface DevicesWorld {
   readonly appVersion: string;
 }
 
-/** The number of statuses that the app reads before it tells the service again that this PC is still there. */
+/**
+ * After this many answers from the service, the app reports again that this PC is still there. The app gets an answer
+ * every few seconds.
+ */
 const TOUCH_EVERY = 6;
 
 /**

@@ -69,8 +69,8 @@ export function createServiceLink(world: ServiceLinkWorld) {
   let firstStatusRead = () => {};
   const firstStatus = new Promise<void>((resolve) => (firstStatusRead = resolve));
   /**
-   * Waits until the app knows which account is signed in, and then reads the first status from the service. The
-   * streamer may have signed in with another account since the app's last run.
+   * First finds out which account is signed in now, since it may be another account than at the app's last run. Then
+   * reads the first status from the service.
    */
   const readFirstStatus = async () => {
     await account.known();

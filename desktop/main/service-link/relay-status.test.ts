@@ -10,7 +10,10 @@ function setUp(status: object) {
   const service = {
     status,
     answer: async (): Promise<ApiResult> => ({ ok: true, status: 200, data: service.status }),
-    /** Whether the relay is on, if this PC knows that better than the service's status. */
+    /**
+     * Whether this PC has just turned the relay on (true) or off (false). If undefined, the service's last status
+     * counts.
+     */
     isRelayOn: undefined as boolean | undefined,
   };
   const relayStatus = createRelayStatus({

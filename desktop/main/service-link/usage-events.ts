@@ -33,8 +33,8 @@ export type UsageEvents = (liveSlots: readonly string[]) => void;
 
 export function createUsageEvents({ account, streaming, appVersion, now = steadyNow }: UsageWorld): UsageEvents {
   /**
-   * Undefined while no source sends a picture. `apiFetch` belongs to the account for which the app has reported the
-   * start of the stream, so that the app reports the end of the stream for the same account.
+   * The stream that the app has reported to the service. Undefined while no source sends a picture. With `apiFetch`,
+   * the app reports the end of the stream for the same account as its start.
    */
   let live: { readonly since: number; readonly apiFetch: ApiFetch } | undefined;
 

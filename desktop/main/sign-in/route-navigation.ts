@@ -11,12 +11,15 @@ export interface NavigationWorld {
   readonly baseUrl: string;
   readonly openExternalAsWindow: OpenExternalAsWindow;
   readonly handOver: HandOver;
-  /** Called when a page has loaded, since somebody may have signed in there. */
+  /** Called after each page load, to check whether somebody has signed in. */
   readonly signedIn: () => void;
 }
 
-/** Returns a function that takes a window and makes its links to other sites open in a browser. */
-export function createExternalOauthInterceptor(world: NavigationWorld): (window: ShellWindow) => void {
+/**
+ * Returns a function that takes a window of the app and makes some of its links open in a browser: links to other
+ * sites, and links for signing in.
+ */
+export function createLinkRouter(world: NavigationWorld): (window: ShellWindow) => void {
   const { apiFetch, baseUrl, openExternalAsWindow, handOver, signedIn } = world;
   const baseOrigin = new URL(baseUrl).origin;
   /**
@@ -44,7 +47,7 @@ export function createExternalOauthInterceptor(world: NavigationWorld): (window:
     return route === 'in-app';
   };
 
-  return function attachExternalOauthInterceptor(window) {
+  return function routeLinks(window) {
     void refreshSsoAuthOrigin();
     // A PC that has just started is often not online yet, so the app asks for the address of the sign-in site again
     // when a page has loaded.
@@ -56,6 +59,6 @@ export function createExternalOauthInterceptor(world: NavigationWorld): (window:
     window.filterNewWindows(staysInApp);
     // A page may open another window, for example a chat in which viewers post links. In that window, too, links to
     // other sites open in a browser.
-    window.on('window-opened', attachExternalOauthInterceptor);
+    window.on('window-opened', routeLinks);
   };
 }

@@ -30,8 +30,8 @@ export function checkObs(server: string, canvas: CanvasFromPage): Result<OutputC
 }
 
 /**
- * Writes the settings that a broadcast needs into the streamer's OBS. If a file can't be written, restores the old
- * settings and throws. `ts` is the time of the backup, in ms since 1970.
+ * Makes a backup of the streamer's OBS settings, and then writes the settings that a broadcast needs. If a file can't
+ * be written, restores the backup and throws. `ts` is the time of the backup, in ms since 1970.
  */
 export function applyObsOutput(canvas: CanvasFromPage, ts = Date.now()): Result<AppliedOutput> {
   const profileDir = activeObsProfileDir();

@@ -4,7 +4,7 @@
  */
 import { readIni, withoutIniSection, type Ini } from '#shared/obs-ini.ts';
 import { haveSameShape } from '#shared/streaming/canvas.ts';
-import { canvasOf, modeOf, OPTIMAL, streamedSize, streamTrackBitrate } from './output.ts';
+import { canvasOf, modeOf, OPTIMAL, streamedSize, trackBitrateKey } from './output.ts';
 import { inSection, withSettings, type IniSetting } from './profile-ini.ts';
 import { recordingsOfSimpleMode, type Recordings } from './recordings.ts';
 
@@ -45,7 +45,7 @@ export function recordingsFor(ini: Ini, { width, height }: OutputForIni): Record
 }
 
 function settingsFor(ini: Ini, output: OutputForIni): IniSetting[] {
-  const trackBitrate = streamTrackBitrate(ini);
+  const trackBitrate = trackBitrateKey(ini);
   const hasTrackBitrate = modeOf(ini) === 'Advanced' && ini.get('AdvOut')?.has(trackBitrate);
   return [
     ...inSection('Output', { Mode: 'Advanced' }),
@@ -87,7 +87,7 @@ function unscaledFor(ini: Ini): Readonly<Record<string, string | number>> {
   };
 }
 
-/** Returns settings with which OBS doesn't scale the streamed picture separately, and streams without HDR. */
+/** Returns settings that turn off two options of OBS: HDR, and a picture size that applies only to the stream. */
 export const plainPicture = (ini: Ini): IniSetting[] => [
   ...inSection('Video', coloursFor(ini)),
   ...inSection('AdvOut', unscaledFor(ini)),
@@ -96,8 +96,8 @@ export const plainPicture = (ini: Ini): IniSetting[] => [
 function pictureSettings(ini: Ini, { width, height }: OutputForIni): IniSetting[] {
   if (!width || !height) return [];
   const own = canvasOf(ini);
-  // The app changes the canvas only if the wanted picture has another aspect ratio. Scenes are arranged by the canvas's
-  // pixels, so on a smaller canvas viewers would see only the upper left part of the scenes.
+  // If the canvas already has the wanted aspect ratio, only the streamed picture gets another size. Scenes are arranged
+  // by the canvas's pixels, so a smaller canvas would cut them off.
   const keepsCanvas = own !== undefined && haveSameShape({ width: own.x, height: own.y }, { width, height });
   const streamed = streamedSize(ini);
   // The picture settings stay if the stream already has the wanted size, even if OBS records a larger picture.

@@ -39,8 +39,8 @@ export function isKnownEncoder(encoder: string): boolean {
 }
 
 /**
- * Returns the encoder for a broadcast. If an NVIDIA card encodes now, it goes on doing so, because the encoder x264
- * would take a processor core or more from the game.
+ * Returns the encoder for a broadcast. That is x264, unless OBS already encodes with an NVIDIA card: x264 would take a
+ * processor core or more from the game.
  */
 export function broadcastEncoder({ mode, encoder }: { readonly mode: string; readonly encoder: string }): string {
   const own = mode === 'Advanced' ? encoder : encoderOfSimpleMode(encoder);

@@ -40,7 +40,7 @@ export function activeObsProfileDir(): string | undefined {
 
 /** Returns the name of the profile folder that OBS has noted as open, if that folder exists. */
 function openProfile(): string | undefined {
-  // Newer versions of OBS note the profile in `user.ini`, and leave an outdated note in `global.ini`.
+  // Newer versions of OBS write the name of the open profile to `user.ini`, and leave an outdated name in `global.ini`.
   const noted = ['user.ini', 'global.ini'].map((file) =>
     readIni(readText(join(obsRoot(), file)))
       .get('Basic')

@@ -52,7 +52,7 @@ export interface ObsOutputSettings extends PictureSize {
   readonly server: string | undefined;
 }
 
-/** The settings that a broadcast needs. All numbers are above 0. */
+/** The server, picture size and bitrate that OBS should use for a broadcast. All numbers are above 0. */
 export interface WantedOutput {
   readonly server?: string;
   readonly width?: number | undefined;
@@ -73,7 +73,7 @@ export function readObsOutput(profileDir: string): ObsOutputSettings {
       ? {
           encoder: text('AdvOut', 'Encoder') ?? '',
           ...readStreamEncoder(profileDir),
-          audioBitrate: number('AdvOut', streamTrackBitrate(ini)) ?? number('AdvOut', 'ABitrate'),
+          audioBitrate: number('AdvOut', trackBitrateKey(ini)) ?? number('AdvOut', 'ABitrate'),
         }
       : {
           encoder: text('SimpleOutput', 'StreamEncoder') || usualSimpleEncoder(),
@@ -118,10 +118,10 @@ export function streamedSize(ini: Ini): PictureSize {
 }
 
 /**
- * Returns the name of the setting that holds the bitrate of the stream's sound. OBS's settings file lacks this setting
- * until somebody has changed the bitrate.
+ * Returns the name of OBS's setting for the bitrate of the streamed sound, for example "Track1Bitrate". OBS's settings
+ * file may lack this setting.
  */
-export function streamTrackBitrate(ini: Ini): string {
+export function trackBitrateKey(ini: Ini): string {
   return `Track${ini.get('AdvOut')?.get('TrackIndex') ?? 1}Bitrate`;
 }
 
@@ -181,8 +181,8 @@ function withUnit(value: string | number | undefined, unit: string): string | un
  * the server may differ.
  */
 export function hasBestOutput(current: ObsOutputSettings): boolean {
-  // A profile with any NVIDIA encoder may stay as it is, even with one for HEVC, because earlier versions of the app
-  // chose such encoders.
+  // Earlier versions of the app left every NVIDIA encoder as it was, even an encoder for HEVC. A profile with such an
+  // encoder can therefore have the app's settings too.
   const isIgnored = (key: string) => key === 'server' || (key === 'encoder' && /nvenc/i.test(current.encoder));
   return checkObsSettings(current, {}).every(({ key, ok }) => ok || isIgnored(key));
 }

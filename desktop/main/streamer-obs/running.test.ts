@@ -53,8 +53,8 @@ test('sees the streamer start and end their OBS', async () => {
     writeFileSync(join(folder, 'prints'), prints);
     await eventually(() => isUserObsRunning() === running);
   }
-  // In this test, the app checks so often whether OBS runs that the checks may overlap. The app may then report more
-  // than twice that OBS has ended.
+  // OBS ends twice in this test. The app may report that more often, because it checks every 20 ms whether OBS runs,
+  // and these checks may overlap.
   expect(onEnded.mock.calls.length).toBeGreaterThanOrEqual(2);
   const [folders, noProfile, command, ...script] = readFileSync(join(folder, 'called'), 'utf8').split('\n');
   expect([folders, noProfile, command]).toEqual(["C:\\Vesk's $(app)|D:\\Data", '-NoProfile', '-Command']);

@@ -54,7 +54,10 @@ const CRASH_MARKS = ['.sentinel', 'safe_mode'];
 export interface StreamerObsProcess {
   /** Begins to check every 15 s whether the streamer's OBS runs. Works on Windows only. */
   readonly startUserObsWatch: (until: AbortSignal, intervalMs?: number) => void;
-  /** Returns the result of the last check, because a new check takes seconds and pages want an answer at once. */
+  /**
+   * Returns whether the streamer's OBS ran at the last check. A new check would take seconds, and pages want an answer
+   * at once.
+   */
   readonly isUserObsRunning: () => boolean;
   readonly restartUserObs: () => Promise<Result<{ relaunched: boolean }>>;
 }

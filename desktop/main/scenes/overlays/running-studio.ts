@@ -28,7 +28,7 @@ export const addOverlayToScene = answering(async (obs: Obs, page: NewOverlayPage
     const answer = await obs.ask(request, { sceneName, ...input, sceneItemEnabled: true });
     const sceneItemId = finiteNumber(answer.sceneItemId) ?? null;
     const sceneItemTransform = { positionX: box.x, positionY: box.y };
-    // It does no harm if OBS refuses the overlay's position, since the overlay is already in the scene.
+    // If OBS refuses the position, the app ignores the error: the overlay is visible, only in another place.
     await obs.ask('SetSceneItemTransform', { sceneName, sceneItemId, sceneItemTransform }).catch(() => undefined);
     return { ok: true, via: 'live', action, inputName, sceneItemId };
   };

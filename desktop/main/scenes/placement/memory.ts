@@ -1,7 +1,4 @@
-/**
- * Remembers which overlays are in the scene collections that OBS doesn't have open. The app knows a collection only by
- * its name, which may be any text.
- */
+/** Remembers which overlays are in the scene collections that OBS doesn't have open. */
 import { readFileSync } from 'node:fs';
 import { replaceFile } from '#platform/os/replace-file.ts';
 import { errorText } from '#shared/error-text.ts';
@@ -41,8 +38,8 @@ export function updateMemory(memory: PlacementMemory, snapshot: PlacementSnapsho
 const latestFirst = (memory: PlacementMemory) => [...memory].sort(([, a], [, b]) => b.seenAt - a.seenAt);
 
 /**
- * Reads from a file which scene collections the app has seen in OBS. Returns an empty map if the file is missing or
- * damaged.
+ * Reads from a file which scene collections the app has seen in OBS, and which overlays they contain. Returns an empty
+ * map if the file is missing or damaged.
  */
 export function readPlacementMemory(path: string): PlacementMemory {
   try {
@@ -54,7 +51,7 @@ export function readPlacementMemory(path: string): PlacementMemory {
   }
 }
 
-/** Reads one remembered scene collection. Only the fields that the service needs are checked. */
+/** Reads one remembered scene collection. Leaves out overlays that lack a scene, a name or a token. */
 function readEntry({ seenAt, scenes, sources }: Readonly<Record<string, unknown>>): RememberedCollection {
   const hasNames = (source: unknown): source is PlacedOverlay => {
     const { sceneName, sourceName, token } = recordOf(source);

@@ -14,7 +14,7 @@ export interface Agent {
 
 interface Telling {
   readonly now: number;
-  /** Whether a studio runs. */
+  /** Whether the app is connected to a running studio. */
   readonly connected: boolean;
   readonly agent: Agent;
 }

@@ -93,8 +93,8 @@ export function createPlacementReporter({ enumerate, apiFetch, loadMemory, saveM
   return {
     start: look,
     /**
-     * Tells the service soon after a change in OBS which scenes contain overlays. Further changes don't prolong the
-     * wait, so that a long edit is reported too.
+     * Tells the service which scenes contain overlays, 2 seconds after the first change in OBS. The app doesn't wait
+     * until the streamer has finished editing.
      */
     notify: () => debounce.set(DEBOUNCE_MS),
     /**

@@ -1,6 +1,6 @@
 /**
- * Lets pages add the app's music to the running OBS. Pages can also make OBS play the viewers' songs in the streamer's
- * headphones.
+ * Lets pages do two things with the running OBS: add the music that this app plays, and let the streamer hear the songs
+ * that a web page plays inside OBS.
  */
 import type { BridgeHandlers } from '#protocol/bridge.ts';
 import { refusal } from '../../bridge/answers.ts';

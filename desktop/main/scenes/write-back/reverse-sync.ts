@@ -1,6 +1,6 @@
 /**
- * Decides when the app reads an edited scene from OBS and sends the edits to the service: usually as soon as the
- * streamer pauses.
+ * Decides when the app reads an edited scene from OBS and sends the edits to the service: usually a second after the
+ * last edit.
  */
 import type { Changes } from '../changes.ts';
 
@@ -47,7 +47,8 @@ export function createReverseSync(world: SyncWorld) {
   };
   return {
     /**
-     * Notes an edit in OBS. The app reads the scene once the streamer pauses, or without delay if the edit is urgent.
+     * Notes an edit in OBS. The app reads the scene a second after the last edit, or without delay if the edit is
+     * urgent.
      */
     notify: (sceneId: number, isUrgent = false) => sceneOf(sceneId).notify(isUrgent),
     /**

@@ -1,6 +1,6 @@
 /**
- * Tells the service how the streamer has changed the service's scenes in OBS. The service isn't told about other
- * changes in OBS, such as added scenes, filters and volumes.
+ * Tells the service how the streamer has edited the service's scenes in OBS, except for filters and volumes. Scenes
+ * that the streamer adds in OBS aren't reported either.
  */
 import type { SceneId } from '#protocol/bridge-records.ts';
 import { errorText } from '#shared/error-text.ts';
@@ -89,7 +89,7 @@ export function createWriteBack(world: WriteBackWorld) {
         inObs.changesOfGone(now, changes).forEach(tell);
         logEdited(sceneName, now.scene, path);
       }
-      // A scene from OBS's file may lack edits that the streamer made while OBS was saving the file.
+      // Only a scene that was read from the running OBS certainly has all edits. OBS's file may lack the latest edits.
       return path === 'live';
     } catch (error) {
       console.warn(`[studio] reverse-sync: ${sceneName} not readable yet — skipping: ${errorText(error)}`);
