@@ -114,8 +114,8 @@ export class OnAirPermit {
   }
 
   /**
-   * Whether a Go Live has suspended an earlier Stop of the streamer's OBS. If the streamer cancels this Go Live, the
-   * Stop counts again.
+   * Whether a Go Live has suspended a Stop that kept the streamer's OBS off air. If the streamer cancels this Go Live,
+   * that Stop counts again.
    */
   get isObsStopSuspended(): boolean {
     return this.#all.some(({ releasedFrom }) => releasedFrom !== undefined);
