@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { layWindows } from '../../../../dev/games/windows.ts';
@@ -81,6 +81,23 @@ test('a failed look at the processes does not count as a closed game', async () 
   vi.advanceTimersByTime(POLL_MS);
   const given = () => readFileSync(join(folder, 'arguments'), 'utf8').split('\n');
   await eventually(() => expect(given().slice(0, 3)).toEqual(['-NoProfile', '-NonInteractive', '-Command']));
+});
+
+test('a late answer of Windows does not report a game that has ended since', async () => {
+  const { folder, pc, poller, readings, look } = watch();
+  const isReleased = join(folder, 'released');
+  pc.breakPowershell(`
+    case "$4" in
+      *GetForegroundWindow*) until [ -e '${isReleased}' ]; do sleep 0.05; done; echo VESK-FG:r5apex_dx12 ;;
+      *) printf '%s\\n' System Registry smss csrss wininit services lsass svchost r5apex_dx12 ;;
+    esac`);
+  poller.start();
+  await eventually(() => expect(poller.status().game).toBe('apex'));
+  pc.breakPowershell();
+  expect(await look()).toBeNull();
+  writeFileSync(isReleased, '');
+  await eventually(() => expect(poller.status().fgProbes).toBe(1));
+  expect(readings).toEqual([null]);
 });
 
 test('no look at the processes starts while another is under way', async () => {

@@ -115,8 +115,9 @@ export function createPresencePoller({ onReading, platform, env }: PresencePolle
     reading = found;
     if (!found || !PRESENCE_FLOOR_GAMES.includes(found.game)) return deliver(found);
     const complete = await withFocus(found);
-    // Keeps the complete report, unless the app has found another game while it waited for Windows' answer.
-    if (reading === found) reading = complete;
+    // Windows can answer so late that the next list of programs has come first. The older report is then dropped.
+    if (reading !== found) return;
+    reading = complete;
     deliver(complete);
   }
 
