@@ -24,8 +24,8 @@ export const LEGACY_STUDIO_SCENE_NAME = 'ReruDudi-Studio';
 export const PROBE_SCENE = '__zorv_mutate_probe__';
 
 /**
- * The names of OBS scenes that neither the service nor the streamer has made. OBS itself makes "Scene", an empty scene.
- * If "Scene" has items, the streamer has put them there, and the scene counts as the streamer's own.
+ * The names of scenes that OBS or the app makes by itself. "Scene" is the empty scene that every new OBS has. If the
+ * streamer has added something to "Scene", that scene counts as the streamer's own.
  */
 export const ARTIFACT_SCENES: ReadonlySet<string> = new Set([
   'Scene',

@@ -67,8 +67,8 @@ export async function readSharedSettings(apiFetch: ApiFetch): Promise<Readonly<R
 }
 
 /**
- * Returns the streamer's key for Twitch, or undefined if the service tells none: the studio then streams to the app.
- * The key is never logged.
+ * Returns the stream key with which the studio can stream straight to Twitch. If the service gives no key, the function
+ * returns undefined, and the studio streams to the app. The key is never logged.
  */
 export async function readTwitchKey(apiFetch: ApiFetch): Promise<string | undefined> {
   const { ok, status, data } = await apiFetch('/api/streaming/keys/twitch');

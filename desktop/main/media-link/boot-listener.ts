@@ -1,6 +1,6 @@
 /**
- * Opens the port on which OBS sends its picture to the app. Tries again for a minute, since a program that is just
- * ending may still use the port.
+ * Opens the port on which the app receives OBS's picture. If the port is in use, the app tries again for a minute,
+ * because the process that uses the port may be about to end.
  */
 import { sleep } from '#platform/os/sleep.ts';
 import { errorText } from '#shared/error-text.ts';

@@ -38,8 +38,8 @@ export interface InvertedRootResult {
    */
   readonly baseDir: string;
   /**
-   * What `ensureInvertedRoot` has changed on the disk, step by step. For example, `link:data` stands for a new link
-   * named `data`.
+   * What the app has done to prepare OBS's folder, in order. For example, `link:data` means that the app has made a
+   * link named `data`.
    */
   readonly actions: readonly string[];
   readonly error?: string;

@@ -41,7 +41,7 @@ export function shouldArmObsAtLaunch(context: LaunchArmContext = {}): LaunchArmD
   return { arm: true, reason: 'arm' };
 }
 
-/** Returns whether the studio failed to start because OBS could be reached, but didn't carry out a request. */
+/** Returns whether the studio failed to start because OBS ignored a request, although OBS could be reached. */
 export function isLaunchArmDeadlock(result: ArmResult | undefined): boolean {
   return hasFailedWith(result, 'timed out') || hasFailedWith(result, 'not accepting mutations');
 }

@@ -150,7 +150,7 @@ async function findScenes({ obs, budget, prepared }: BringUp): Promise<StudioSce
       const items = await ask('GetSceneItemList', { sceneName: name }).then(readSceneItems, () => []);
       for (const { id: sceneItemId } of items.filter(lacksItsBox)) {
         const item = { sceneName: name, sceneItemId, sceneItemTransform: { boundsType: FITTED } };
-        // If OBS refuses the change, the text in this item keeps its old size.
+        // Gives the text the size that it has in the service's scene. If OBS refuses, the text keeps its old size.
         await ask('SetSceneItemTransform', item).catch(() => undefined);
       }
       found.set(id, { name, items: new Map(items.map(({ inputName, id: itemId }) => [inputName, itemId])) });
@@ -240,8 +240,8 @@ async function showScene(launch: BringUp, sceneName: string, mayBeMissing: boole
 }
 
 /**
- * Returns whether a source has probably made OBS hang or die. Always false in the first of two attempts to start OBS,
- * because a busy PC can also make that attempt fail.
+ * Returns whether a source, such as a broken camera, has probably made OBS hang or die. Always false in the first of
+ * two attempts to start OBS, which the app gives up so early that the PC may just have been slow.
  */
 const isHang = (error: unknown, { isCalledOff, budget }: BringUp) =>
   !budget.isColdFast && !isCalledOff() && !(error instanceof ObsRefusal);

@@ -90,7 +90,9 @@ export interface SecondInstanceRequest {
   readonly scenes: readonly SceneLike[];
   readonly landscapePublishUrl: string;
   readonly landscapeBaseDir: string;
-  /** The video settings of the landscape picture. Only the frame rate is used for the portrait picture. */
+  /**
+   * The video settings of the landscape picture. The portrait picture gets the same frame rate, but has its own size.
+   */
   readonly video?: { readonly fps?: unknown } | undefined;
   readonly env?: Variables;
   readonly settings?: MulticanvasSettings | undefined;

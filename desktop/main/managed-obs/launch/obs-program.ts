@@ -32,7 +32,10 @@ export interface ObsProgram extends Pick<ObsStart, 'baseDir' | 'port'> {
   readonly watchdog: ChildProcess | undefined;
   /** This signal is aborted once OBS has ended, or if OBS could not be started. */
   readonly ended: AbortSignal;
-  /** Kills OBS and the watchdog at once, without letting OBS save. Never throws. */
+  /**
+   * Kills OBS at once, without letting OBS save. Also kills the watchdog, a process that ends OBS when the app is gone.
+   * Never throws.
+   */
   readonly end: () => Promise<void>;
 }
 
@@ -75,7 +78,8 @@ export async function startObsProgram(start: ObsStart): Promise<ObsProgram> {
     async end() {
       watchdog?.kill('SIGKILL');
       obs.kill('SIGKILL');
-      // If OBS has already ended, the app doesn't kill its process id, because another program may have this id by now.
+      // The app kills a process by OBS's process id only if OBS hasn't ended yet. Otherwise another program may have
+      // this id by now.
       const pids = ended.signal.aborted ? [] : [obs.pid];
       await reapManagedObs([baseDir, ...alsoReaped], { pids });
       // The app waits until OBS has ended, because only then is the port of OBS free.

@@ -96,8 +96,8 @@ export async function prepareScenes(request: ScenesRequest): Promise<PreparedSce
     const canvas = await openScenesOf(request.accountId, baseDir, { ...request.canvasBefore });
     if (!canvas) return undefined;
     const last = readLastCollection(baseDir, placeOn(canvas, { x: width, y: height }));
-    // If OBS had another scene collection open, what the streamer hid there says nothing about the app's own
-    // collection.
+    // Hides the sources that the streamer had hidden in OBS. But if OBS had another scene collection open than the
+    // service's scenes, the hidden sources belong to that other collection, so nothing is hidden here.
     return { last: lastShow && !opensAnotherCollection(baseDir) ? hiddenAsLeft(last, lastShow) : last };
   };
   const saved = sceneSource === 'model' && (await readLast());
@@ -124,8 +124,8 @@ async function putScenesOnDisk(sceneSource: SceneSource, request: ScenesRequest)
     await fitOwnScenes(baseDir, sanitizeVideo(video), canvasBefore);
     return flags.diskLoad;
   } catch (error) {
-    // OBS opens a scene collection that the streamer made, so the service's scenes can stay on the disk as they were
-    // saved last.
+    // The app couldn't write the service's scenes. That does no harm if OBS opens a scene collection that the streamer
+    // made.
     if (isAway) return true;
     console.warn(`[studio] disk-load failed, the scenes are built in the running OBS: ${errorText(error)}`);
     return false;

@@ -12,7 +12,10 @@ export interface SceneSourceFacts {
   readonly localFlag: boolean;
   /** Whether OBS loads its scenes from files. If false, the app builds the scenes in the running OBS. */
   readonly diskLoad: boolean;
-  /** Whether the streamer's own OBS has scenes that can be copied. */
+  /**
+   * Whether the streamer's own OBS has scenes that the studio should show. False if the studio has already shown the
+   * service's scenes.
+   */
   readonly localScenesActive: boolean;
   readonly managedState: ManagedScenesState;
 }

@@ -44,7 +44,8 @@ export interface StudioInputs extends SoundWish {
   /** Whether the streamer wants a vertical picture too. OBS composes it only if the plugin for it is installed. */
   readonly vertical?: boolean;
   /**
-   * Whether the studio starts because the streamer has pressed Go Live. Only then may OBS stream straight to Twitch.
+   * Whether the studio starts because the streamer has pressed Go Live. Otherwise OBS must not stream straight to
+   * Twitch, because the streamer would be on air without having asked for it.
    */
   readonly goLive?: boolean;
   /** Returns whether a Go Live is wanted now. The streamer may press Go Live or cancel it while OBS starts. */

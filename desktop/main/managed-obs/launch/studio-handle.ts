@@ -72,7 +72,7 @@ export interface StudioHandle
    * of these game captures is off.
    */
   readonly degraded: HangRecovery['degraded'];
-  /** Makes OBS show a scene. The scene ids 7 and "7" belong to different scenes. */
+  /** Makes OBS show a scene. Pass the id as the service sent it: the number 7 doesn't match the text "7". */
   readonly setScene: (id: SceneId) => Promise<void>;
   /** Rebuilds a scene in OBS, or builds a scene that OBS doesn't have yet. OBS goes on streaming meanwhile. */
   readonly applyScene: (id: SceneId, scene?: Scene, options?: ApplySceneOptions) => Promise<void>;
@@ -141,8 +141,8 @@ export function createStudioHandle(studio: SteeredStudio): StudioHandle {
 }
 
 /**
- * Finds a source in a scene or in the scene's groups, by its name in OBS or by its id. If the source was added in OBS,
- * the service has made the id from the name.
+ * Finds a source in a scene or in the scene's groups by its name in OBS. If the streamer has added the source in OBS,
+ * the source's id was made from its name (such as `mic` from "Mic"), so the function also finds it by `sourceId`.
  */
 async function findItem(
   client: ObsClient,

@@ -12,5 +12,8 @@ export interface StudioScene {
   readonly items: ItemIds;
 }
 
-/** The scenes in the order in which the app built them. The scene ids 7 and "7" belong to different scenes. */
+/**
+ * The scenes in the order in which the app built them. The ids are kept as the service sent them: the number 7 and the
+ * text "7" are different keys.
+ */
 export type StudioScenes = Map<SceneId, StudioScene>;

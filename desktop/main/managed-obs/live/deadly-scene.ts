@@ -14,8 +14,8 @@ export class DeadlyScene {
    */
   readonly #cleared = new Set<string>();
   /**
-   * The scene that OBS kept dying of, and the scene with which OBS starts instead. Undefined once OBS has run well or
-   * has died again.
+   * The scene that OBS kept dying of, and the scene `by` with which the app has started OBS in its place. The app
+   * forgets both once OBS has either run well or died again.
    */
   #replaced: { readonly scene: string; readonly by: string } | undefined;
 
@@ -34,9 +34,9 @@ export class DeadlyScene {
   }
 
   /**
-   * Notes that OBS has died while it showed the scene or started with it. If OBS showed the scene only in place of
-   * another scene that seemed to kill OBS, the other scene wasn't the cause. The function then returns the other scene,
-   * so that OBS shows it again.
+   * Notes that OBS has died with the given scene. If the app had chosen this scene to avoid another scene that seemed
+   * to kill OBS, the avoided scene isn't the cause, because OBS has died without it too. The function then returns the
+   * avoided scene, so that OBS shows it again.
    */
   blame(scene: string | undefined): string | undefined {
     const replaced = this.#replaced;

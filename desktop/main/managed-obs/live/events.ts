@@ -11,8 +11,8 @@ import { parseManagedSceneId, PROBE_SCENE } from '../scene-name.ts';
 const COALESCE_MS = 250;
 
 /**
- * Reports a change, such as an item's new position, only when the item has stopped changing for a moment. If several
- * inputs change at the same moment, only the last of them is reported. Returns a function that ends all reports.
+ * Calls `onEvent` after each change in OBS, but during a drag or another series of changes only once, at its end. If
+ * several inputs change within 250 ms, only the last of them is reported. Returns a function that ends all reports.
  */
 export function subscribeObsEvents(
   obs: Pick<ObsClient, 'onEvent'>,

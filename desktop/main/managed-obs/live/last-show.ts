@@ -10,15 +10,15 @@ import { DeadlyScene } from './deadly-scene.ts';
 import { PutAway } from './put-away.ts';
 
 /**
- * The scene that is active in the service, and when the app asked the service for it (in ms, on the clock of
- * `performance.now`).
+ * The scene that the streamer has chosen to show, as the service knows it. `askedAt` is the time at which the app asked
+ * the service (in ms, on the clock of `performance.now`).
  */
 export interface ActiveScene {
   readonly activeId: SceneId | undefined;
   readonly askedAt: number;
 }
 
-/** What the app stores on the disk for its next run. */
+/** What the app stores on the disk about the scene that OBS shows, for the app's next run. */
 export interface ShowMemory {
   /** The last scene that OBS has shown for some seconds without crashing. Undefined once OBS has ended normally. */
   program: string | undefined;
@@ -39,7 +39,10 @@ export class LastShow {
   #obs: Pick<ObsClient, 'request'> | undefined;
   /** Whether OBS has begun to change to another scene, but has not told the app yet which scene that is. */
   #isNextUnknown = false;
-  /** This timer ends when OBS has shown the present scene for `PROVEN_MS`. */
+  /**
+   * When this timer ends, OBS has shown the present scene for `PROVEN_MS`. If OBS then still answers, the scene counts
+   * as one that doesn't make OBS crash.
+   */
   #proof: NodeJS.Timeout | undefined;
   /** The scene that OBS showed before the present scene. */
   #before: string | undefined;
@@ -48,8 +51,8 @@ export class LastShow {
   /** Whether OBS ended normally the last time, and so has saved what the streamer had hidden or muted. */
   #isSaved = false;
   /**
-   * Whether the studio starts afresh. If false, OBS is restarted, for example after a crash, and viewers may expect the
-   * scene that they saw last.
+   * Whether the studio is started in the ordinary way. False if the start replaces an OBS that has crashed, for
+   * example: viewers may then expect the scene that they saw last.
    */
   #isOrdinary = true;
 
@@ -223,7 +226,8 @@ export class LastShow {
   }
 
   async #noteStudioMode(obs: Pick<ObsClient, 'request'>, wasOn: boolean): Promise<void> {
-    // Without OBS's studio mode, a click on a scene in OBS would put that scene on air at once.
+    // Turns OBS's studio mode on again if it was on before OBS was restarted. Without this mode, a click on a scene in
+    // OBS would show the scene to viewers at once.
     if (wasOn) await call(obs, 'SetStudioModeEnabled', { studioModeEnabled: true }).catch(() => undefined);
     const { studioModeEnabled } = await call(obs, 'GetStudioModeEnabled').catch((): ObsData => ({}));
     const isOn = studioModeEnabled === true;

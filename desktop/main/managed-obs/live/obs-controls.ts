@@ -25,8 +25,8 @@ const CHANGES = /^(Set|Create|Duplicate|Remove)/;
 export type ObsControls = ReturnType<typeof createObsControls>;
 
 /**
- * Makes the functions with which pages control OBS. If OBS doesn't answer, most functions return an empty list or the
- * reason. Only `ask`, `requestScenes` and `readScene` fail.
+ * Makes the functions with which pages control OBS. If OBS doesn't answer, most of these functions don't throw, but
+ * return an empty list or an object with the error. Only `ask`, `requestScenes` and `readScene` throw.
  */
 export function createObsControls(obs: Pick<ObsClient, 'request'>) {
   // Pages may send any value, and OBS closes the connection when it can't read a value. `forObs` replaces such values.

@@ -12,7 +12,8 @@ import type { LastShow } from './last-show.ts';
 
 /**
  * Changes the file from which OBS reads its scenes at the next start, so that OBS opens them as the streamer left them.
- * Never throws: if the file can't be written, OBS opens the scenes as it saved them.
+ * Never throws: if the file can't be written, OBS opens the scenes as it last saved them, perhaps without the latest
+ * changes.
  */
 export function openAsLeft(baseDir: string, show: LastShow, isOurs: boolean, former?: FormerNames): void {
   const saved = show.isKnown ? readActiveCollection(baseDir) : undefined;
@@ -71,8 +72,8 @@ function withHidden(holder: Saved, isHidden: (holder: Saved, item: Saved) => boo
 }
 
 /**
- * Returns the scene collection as the streamer left it in OBS. `isOurs` is true for the scene collection that the app
- * made. In that collection, `hiddenAsLeft` has already hidden the items that the streamer had hidden.
+ * Returns the scene collection as the streamer left it in OBS: with the same items hidden and the same scene chosen. If
+ * `isOurs` is true, the app has just written the collection itself, and `hiddenAsLeft` has already hidden the items.
  */
 export function asLeft(collection: Saved, show: LastShow, isOurs: boolean, former: FormerNames = new Map()): Saved {
   const program = leftScene(show, isOurs);

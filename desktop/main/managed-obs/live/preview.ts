@@ -8,9 +8,12 @@ import { call } from '../connection/requests.ts';
 import { readSceneItems } from '../scene-build/scene-items.ts';
 
 interface Changes {
-  /** The ids of the items that the streamer has hidden in the preview. Viewers may still see these items. */
+  /**
+   * The ids of the items that the streamer has hidden in OBS's studio mode. In this mode, changes reach viewers only
+   * later, so viewers may still see these items.
+   */
   readonly takenOff: Set<unknown>;
-  /** The names of the sources that were added or shown in the preview, and that viewers don't see yet. */
+  /** The names of the sources that the streamer has added or shown in OBS's studio mode. Viewers don't see them yet. */
   readonly prepared: Set<string>;
 }
 

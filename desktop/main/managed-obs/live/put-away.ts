@@ -11,8 +11,8 @@ import { SeenPlaces } from './seen-places.ts';
 type Obs = Pick<ObsClient, 'request'>;
 
 /**
- * Maps each event about the sound of an input to the request that repeats the change, and to the field that holds the
- * new value.
+ * Maps each event about the sound of an input to the request that makes the same change in a restarted OBS, and to the
+ * field that holds the new value.
  */
 const SOUND: Readonly<Record<string, readonly [request: string, field: string]>> = {
   InputMuteStateChanged: ['SetInputMute', 'inputMuted'],
@@ -105,16 +105,16 @@ export class PutAway {
   }
 
   /**
-   * Asks OBS whether a newly added input is muted. If the streamer has just undone the removal of a muted input, the
-   * input comes back muted.
+   * Asks OBS whether an added input is muted. A new input isn't muted, but if the streamer has undone the removal of a
+   * muted input, the input comes back muted.
    */
   async #hearAnew(inputName: string, obs: Obs): Promise<void> {
     try {
       const { inputMuted } = await call(obs, 'GetInputMute', { inputName });
       this.#sound.set(inputName, { SetInputMute: { inputMuted } });
     } catch {
-      // OBS gave no answer, because the input has no sound or because OBS has died. The app keeps what it knows about
-      // the input, so that a muted input stays muted.
+      // OBS couldn't tell whether the input is muted: either the input is of a kind without sound, such as an image, or
+      // OBS has died. The app keeps what it knew, so that a muted input stays muted after a restart of OBS.
     }
   }
 
@@ -144,7 +144,7 @@ export class PutAway {
       for (const [request, data] of Object.entries(sound)) {
         const set = () => call(obs, request, { inputName, ...data }, timeoutMs);
         await callWithRetry(set, { ...options, isFinal }).catch((error: unknown) => {
-          if (!isFinal(error)) throw error; // OBS refuses to change the sound of an input that no longer exists.
+          if (!isFinal(error)) throw error; // A refusal is ignored, because it means that the input no longer exists.
         });
       }
     }

@@ -44,8 +44,8 @@ const LONGEST_SAVE_MS = 3 * SAVE_LIMIT_MS;
 const inTurn = createTurns();
 
 /**
- * Makes OBS save soon after each edit, because a crash of OBS would undo all unsaved edits. `isEdited` is true if OBS
- * has started with changes that its files lack.
+ * Makes OBS save soon after each edit, because a crash of OBS would undo all unsaved edits. If `isEdited` is true, OBS
+ * also saves soon after this call, because the app has already changed something in OBS.
  */
 export function saveAfterEdits(obs: Obs & Pick<ObsClient, 'onEvent'>, baseDir: string, isEdited = false): void {
   let timer: NodeJS.Timeout | undefined;
@@ -91,8 +91,8 @@ async function saveOnce(obs: Obs, baseDir: string): Promise<boolean> {
     ['CreateScene', true],
     ['RemoveScene', false],
   ] as const;
-  // OBS saves twice: when the app adds its test scene, and when the app removes it. If the first save fails, as on a
-  // full disk, the app doesn't wait for the second.
+  // Becomes false if OBS can't save, for example because the disk is full. The app then still removes its test scene,
+  // but no longer waits for OBS to save.
   let canSave = true;
   let hasSaved = false;
   try {

@@ -19,7 +19,8 @@ interface Seen {
 export class SeenPlaces {
   #seen: Seen | undefined;
   /**
-   * The ids of the items that the streamer has moved in the preview. Viewers still see these items at their old places.
+   * The ids of the items that the streamer has moved in the preview of OBS's studio mode. Viewers still see these items
+   * at their old places.
    */
   readonly #moved = new Set<unknown>();
   /**
@@ -29,8 +30,8 @@ export class SeenPlaces {
   #prepared: readonly ObsData[] = [];
 
   /**
-   * Notes which items the streamer moves in the preview. While OBS is in studio mode, this function must get every
-   * event of OBS.
+   * Notes which items the streamer moves in the preview of OBS's studio mode. While studio mode is on, call this
+   * function with every event of OBS.
    */
   hear({ eventType, eventData }: ObsEvent, obs: Obs): void {
     if (eventType === 'CurrentProgramSceneChanged' || eventType === 'StudioModeStateChanged') void this.look(obs);
@@ -76,7 +77,7 @@ export class SeenPlaces {
         this.#prepared = [...this.#prepared, { ...item, sceneItemTransform: copyOfTransform(transform) }];
       }
     } catch {
-      // OBS has died, or refuses the old place. The item stays where the streamer has moved it.
+      // OBS has died, or has refused to move an item back to where viewers saw it. The app doesn't try again.
     }
   }
 

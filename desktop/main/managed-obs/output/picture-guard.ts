@@ -36,7 +36,10 @@ export interface PictureGuard {
    * picture straight to a platform.
    */
   readonly hasDelivered: () => boolean;
-  /** Called when the streamer presses Go Live. Starts OBS's stream again if the streamer has stopped it in OBS. */
+  /**
+   * Called when the streamer presses Go Live. If the streamer has stopped the stream in the window of the hidden OBS,
+   * the function starts the stream again.
+   */
   readonly resume: () => void;
   /**
    * Stops watching OBS's picture. Called before OBS is ended, so that the app doesn't start the stream again meanwhile.
@@ -56,8 +59,8 @@ export function guardPicture({ obs, log, isArriving, goLiveMode, program }: Pict
   /** The number of frames that OBS had drawn when the app last looked. */
   let drawn: unknown;
   /**
-   * Whether the streamer has stopped the stream in OBS. OBS reports "STOPPING" in this case, but not when it has lost
-   * its connection.
+   * Whether the streamer has stopped the stream in the window of the hidden OBS. OBS reports "STOPPING" in this case,
+   * but not when it has lost its connection.
    */
   let isStoppedByHand = false;
   let latestState: unknown;
@@ -84,7 +87,8 @@ export function guardPicture({ obs, log, isArriving, goLiveMode, program }: Pict
       call(obs, 'GetStats', undefined, ANSWER_MS).catch(() => undefined),
       call(obs, 'GetStreamStatus', undefined, ANSWER_MS).then(
         ({ outputActive }) => outputActive === true,
-        // While OBS changes its scene collection, it refuses every request, but goes on streaming.
+        // If OBS refuses to answer, its stream counts as running: OBS refuses every request while it opens another
+        // scene collection, but goes on streaming.
         (error: unknown) => (error instanceof ObsRefusal ? true : undefined),
       ),
       Promise.race([atIngest().catch(() => null), sleep(ANSWER_MS).then(() => null)]),

@@ -23,7 +23,10 @@ type Kind = 'draws nothing' | 'gives no answer' | 'has lost its connection' | 's
 
 export interface Trouble {
   readonly kind: Kind;
-  /** How many times in a row the app has found the same trouble without doing anything about it. */
+  /**
+   * How many times in a row the app has found this trouble. The count begins anew after the app has restarted OBS's
+   * stream.
+   */
   readonly looks: number;
   /** Whether the app has already restarted OBS's stream without success. */
   readonly isStubborn: boolean;
@@ -42,7 +45,7 @@ export interface Judgement {
  * because seconds would also pass while the PC sleeps.
  */
 const LOOKS_UNTIL_SURE: Readonly<Record<Kind, number>> = {
-  // While a game loads, OBS may draw nothing for up to a minute. The app looks at OBS 12 times a minute.
+  // While a game loads, OBS may draw nothing for up to a minute. The app looks at OBS 12 times in a minute, every 5 s.
   'draws nothing': 12,
   'gives no answer': 5,
   'has lost its connection': 1,

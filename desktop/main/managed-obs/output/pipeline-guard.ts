@@ -21,7 +21,10 @@ export interface GuardWorld {
 /** Returns a function that checks the settings of OBS, and puts back the settings that the streamer has changed. */
 export function createPipelineGuard({ obs, streamTarget, videoTarget, onReverted }: GuardWorld): () => Promise<void> {
   let isLooking = false;
-  /** Whether the app has interrupted the stream to put settings back. False again once OBS has the wanted settings. */
+  /**
+   * Whether the app has interrupted the stream to undo changes that the streamer made to OBS's settings. False again
+   * once OBS has the wanted settings.
+   */
   let hasInterrupted = false;
   /** Whether `onReverted` has been called since OBS last had all the wanted settings. */
   let isTold = false;

@@ -75,7 +75,7 @@ test('audio tracks that no destination wants any more are sent until the next Go
   const sound = new StudioSound({ request, gone: new AbortController().signal }, 'udp://239.1.1.1:9000');
   await sound.applyRecordingSplit(undefined, ROUTING);
   await sound.reapplyAudioMatrix(undefined, undefined);
-  // OBS goes on sending its audio tracks, because destinations that are on air still read them.
+  // OBS must still send its audio tracks, because the sound of a running broadcast may come from them.
   expect(outputActive).toBe(true);
   await sound.reapplyAudioMatrix(undefined, undefined, { goLive: true });
   expect(outputActive).toBe(false);

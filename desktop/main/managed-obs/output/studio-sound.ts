@@ -70,14 +70,14 @@ export class StudioSound {
   }
 
   /**
-   * Applies the streamer's choices about sound again at each Go Live, and after scenes were rebuilt, because OBS adds
-   * new inputs to all audio tracks. Never throws.
+   * Applies the streamer's choices about sound again. Called at each Go Live, and after each rebuild of a scene, when
+   * OBS has put new inputs on all audio tracks. Never throws.
    */
   reapplyAudioMatrix(...wish: SoundChoice): Promise<void> {
     const applied = this.#inTurn(async () => {
       const [audioSplit, audioMatrix, options] = wish;
-      // The app needs OBS's recording output only if the streamer has made choices about sound. Without such choices, a
-      // running recording may be one that the streamer has started in OBS, so the app doesn't stop it.
+      // Whether the app needs OBS's recording output to apply the streamer's choices about sound. If not, a running
+      // recording may be the streamer's own, and the app must not stop it.
       const isOurs =
         this.#isSending || recordingSettings({ audioSplit, audioMatrix }, this.#multicastUrl) !== undefined;
       // Viewers may get their sound through OBS's recording output, so the app must not stop this output during a
@@ -198,7 +198,8 @@ export class StudioSound {
           `=${String(parameterValue)} (default=${String(defaultParameterValue)})`,
         (error: unknown) => ` FAILED: ${errorText(error)}`,
       );
-      // Secrets are masked, because the streamer may have set an address that holds a stream key.
+      // Secrets are masked, because OBS's setting `FFURL` may be an address with a stream key, which the streamer has
+      // entered in OBS.
       console.log(`[studio] T3 read-back ${name}${maskSecrets(text)}`);
     }
   }

@@ -10,7 +10,9 @@ import { call } from '../connection/requests.ts';
 
 type Obs = Pick<ObsClient, 'request'> | undefined;
 
-/** Whether the virtual camera runs. `ok` is false if the camera's state is unknown or isn't the wanted state. */
+/**
+ * Whether the virtual camera runs. `ok` is false if OBS doesn't tell, or if the camera could not be started or stopped.
+ */
 export type VirtualCamResult = { readonly ok: true; readonly outputActive: boolean } | { readonly ok: false };
 
 const UNKNOWN: VirtualCamResult = { ok: false };

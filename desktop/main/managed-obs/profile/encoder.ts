@@ -20,7 +20,7 @@ import { type IniKey, profilesDir, readText, settingsFiles, valueIn, withIniKeys
 import { lacksEncoder } from './obs-logs.ts';
 
 export interface FirstEncoder {
-  /** The settings that belong in the profile's file `basic.ini`. */
+  /** The settings that the app writes into the profile's file `basic.ini`. */
   readonly keys: readonly IniKey[];
   readonly file: NewContent;
 }

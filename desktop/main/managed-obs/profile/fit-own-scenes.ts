@@ -50,8 +50,8 @@ async function fitCollection(path: string, before: Saved, canvas: CanvasSize): P
   const collection = recordOf(parseCollection(readFileSync(path, 'utf8')));
   const fit = placeOn(recordOf(collection.resolution ?? before), canvas);
   if (!fit || !Array.isArray(collection.sources)) return;
-  // The app notes the new size in the field `resolution` of the scene collection. If the app dies before it has scaled
-  // all collections, the next start doesn't scale this one again.
+  // The new size of the picture is stored in the scene collection itself, in the field `resolution`. So if the app dies
+  // before it has scaled all collections, its next start doesn't scale the finished collections a second time.
   await writeFiles([{ path, content: collectionText({ ...scaledBy(fit, collection), resolution: canvas }) }]);
   console.log(`[studio] local-obs-scenes: ${basename(path)} fitted to ${canvas.x}x${canvas.y}`);
 }

@@ -21,7 +21,7 @@ export interface ActiveCollection {
   readonly activeFile?: string;
   /** The file name of the scene collection without `.json`. OBS's settings name the file in this way. */
   readonly activeSlug?: string;
-  /** The name under which OBS shows the scene collection. */
+  /** The name under which OBS shows the scene collection that it opens next. */
   readonly activeName?: string;
   /** Whether OBS's settings name the scene collection, so that OBS opens it next. */
   readonly isNoted?: boolean;
@@ -114,8 +114,8 @@ export function ownScenes(baseDir: string) {
   const hasScenes = (dir: string, except?: string) =>
     listNames(dir).some((name) => isCollection(name) && name !== except && showsAnything(join(dir, name)));
   const { hasCollections, seeded } = managedScenesState(baseDir);
-  // Once the studio has shown the service's scenes, the scenes of an OBS that the streamer installs later don't replace
-  // them.
+  // If the studio's OBS has scene collections that weren't copied from the streamer's own OBS, the studio has already
+  // shown the service's scenes. The studio then goes on with them, whatever scenes the streamer's own OBS has.
   const hasShownOurs = !seeded && hasCollections;
   const localScenesActive = !hasShownOurs && hasScenes(obsScenesDir());
   const isUsed = localScenesActive || hasScenes(scenesDir(baseDir), COLLECTION_FILE);

@@ -37,8 +37,8 @@ function lastLog(baseDir: string): string | undefined {
 export type CleanBytes = Map<string, number>;
 
 /**
- * Overwrites the secrets in OBS's logs, even while OBS writes them. If a later call gets the same `clean`, the function
- * reads only new lines and the logs that it could not mask before.
+ * Overwrites the secrets in OBS's logs, even while OBS writes them. `clean` remembers how far each log is free of
+ * secrets. A later call with the same map skips these parts of the logs.
  */
 export async function maskObsLogs(baseDir: string, clean: CleanBytes = new Map()): Promise<void> {
   const dir = logsDir(baseDir);

@@ -1,7 +1,7 @@
 /**
- * Decides whether OBS's recording output records to the disk or sends audio tracks to the app. The app writes these
- * settings into OBS's profile before OBS starts, because a running OBS takes most of them only while it neither streams
- * nor records.
+ * Makes the settings of OBS's recording output, which either records to the disk or sends audio tracks to the app. The
+ * app writes these settings into OBS's profile before OBS starts, because a running OBS takes most of them only while
+ * it neither streams nor records.
  */
 import type { ObsTrackRouting } from '#shared/audio/audio-matrix.ts';
 import { REC_TRACK, STREAM_TRACK } from '#shared/audio/recording-tracks.ts';
@@ -15,7 +15,9 @@ import { settingsFiles, valueIn, type IniKey } from './files.ts';
 /** The streamer's choice that music is heard in the stream, but not in the recording. */
 export interface AudioSplit {
   readonly enabled?: boolean | undefined;
-  /** The name of the input with the music. The app may have renamed the input in OBS since the streamer chose it. */
+  /**
+   * The name that the input with the music had when the streamer chose it. The app may have renamed the input since.
+   */
   readonly musicSource?: string | undefined;
 }
 
@@ -37,9 +39,9 @@ export interface RecordingSettings {
 const KEY_FRAME_SECONDS = 2;
 
 /**
- * Returns the settings for OBS's recording output, or undefined if the streamer has made no choice about sound. The
- * output records to the disk, with one exception: if `multicastUrl` is given and the streamer has assigned inputs to
- * audio tracks, the output sends these tracks to `multicastUrl`.
+ * Returns the settings with which OBS's recording output applies the streamer's choices about sound, or undefined if
+ * there are none. Usually the output records to the disk. Only if `multicastUrl` is given and the streamer has assigned
+ * inputs to audio tracks, the output sends these tracks to `multicastUrl` instead.
  */
 export function recordingSettings(
   { audioSplit, audioMatrix }: SoundWish,
@@ -56,8 +58,8 @@ export function recordingSettings(
 /** Returns the recording settings for an OBS that is about to start. */
 export function recordingKeys(wish: SoundWish, multicastUrl: string | undefined, fps: number): IniKey[] {
   if (multicastUrl !== undefined && !isOnlyMusicSplit(wish)) {
-    // OBS's recording output is set up even if the streamer has assigned no input to an audio track yet, because the
-    // streamer may do so while OBS runs.
+    // The count is 1 if the streamer hasn't assigned any input to an audio track. OBS's recording output is set up all
+    // the same, because the streamer may assign inputs while OBS runs.
     const trackCount = matrixTrackCount(wish.audioMatrix);
     const parameters = buildMulticastOutputParams({ trackCount, url: multicastUrl });
     return [...parameters.map(iniKey), ['AdvOut', 'FFVGOPSize', KEY_FRAME_SECONDS * fps]];
@@ -83,7 +85,7 @@ export const isAudioSplit = (split: AudioSplit | undefined): boolean =>
 
 /**
  * Returns whether the streamer's only choice about sound is to keep music out of the recording. OBS's recording output
- * then writes a file, and can't send audio tracks to the app at the same time.
+ * must then record to the disk, and can't send audio tracks to the app.
  */
 export const isOnlyMusicSplit = ({ audioSplit, audioMatrix }: SoundWish): boolean =>
   isAudioSplit(audioSplit) && !hasRouting(audioMatrix);

@@ -46,8 +46,8 @@ export function scaledBy(
   const isSameShape = corner.x === 0 && corner.y === 0;
   const isPlacedByObs = (item: Saved) => item.pos_rel !== undefined && isSameShape;
   /**
-   * Scales the crop of an item that shows another scene, because that scene gets the new picture size by itself. If the
-   * new picture has another shape, this function also cuts off the bars at the sides of the inner scene.
+   * Scales the crop of an item that shows another scene: the crop is in pixels of that scene, which gets the new
+   * picture size too. If the new size has another shape, that scene gets empty bars, and the function crops them off.
    */
   const cutToFit = (item: Saved): Saved => {
     if (!sceneNames.has(item.name)) return item;

@@ -69,8 +69,8 @@ export async function writeSceneCollectionToDisk(
       return [...currentInputNames(row, namesIn(sceneNameForId(row.id), last.sources))];
     }),
   );
-  // The app usually adds a hidden source only when the streamer shows it. The app can't do so in a scene that the
-  // streamer edits only in OBS, so such a scene gets all hidden sources now.
+  // The app usually leaves hidden sources out, and rebuilds the scene when the streamer shows one. But a scene that the
+  // streamer edits only in OBS isn't rebuilt, so it is written with all its hidden sources.
   const compile = (row: SceneLike, canvas: typeof PORTRAIT_RES) =>
     compileForObs(row, canvas, request, (name) => lastNames.has(name) || isLiveManaged(row.scene));
   const main = canvases.main.map((row) => compile(row, { width, height }));

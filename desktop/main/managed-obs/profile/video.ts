@@ -1,4 +1,4 @@
-/** Lists the picture sizes and frame rates in which the studio's OBS can compose. */
+/** Lists the sizes and frame rates that the studio's picture can have. */
 import type { Video } from '#protocol/bridge-records.ts';
 import { finiteNumber } from '#shared/outside-data.ts';
 

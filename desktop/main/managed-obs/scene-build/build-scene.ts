@@ -99,7 +99,9 @@ class SceneInObs {
     this.#heirs = heirs;
   }
 
-  /** Carries out one step of building a scene. If OBS gave no answer, the caller may repeat the step. */
+  /**
+   * Carries out one step of building a scene. Throws if OBS doesn't answer, and the caller may then repeat the step.
+   */
   async apply(op: ObsSceneOp): Promise<void> {
     if (op.op === 'ensureScene') return this.#ensureScene();
     if (op.op === 'createInput') return this.#ensureInput(op);
@@ -259,8 +261,8 @@ export function withPageSettings({ kind, settings }: Content, current: ObsData):
 }
 
 /**
- * Returns whether the input has the wanted settings. Additional settings are allowed for the camera, and for web pages
- * if the names of the settings match `OF_PAGE`.
+ * Returns whether the input has the wanted settings. Settings that only OBS stores don't matter, such as the CSS of a
+ * web page or the resolution of the camera.
  */
 function hasSettings({ inputSettings }: ObsData, op: CreateInputOp): boolean {
   const current = recordOf(inputSettings);

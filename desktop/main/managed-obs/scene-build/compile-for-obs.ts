@@ -122,8 +122,8 @@ export function inputNames(
 }
 
 /**
- * Returns the names that the streamer gave the inputs in OBS. The keys are the names that the app gives them, for
- * example `s4-mic` for the input `Mic`.
+ * Maps the name that the app gives each input to the name that the streamer gave the input in OBS, for example `s4-mic`
+ * to `Mic`.
  */
 export function formerInputNames(list: readonly SceneLike[]): ReadonlyMap<string, string> {
   const former = new Map<string, string>();
@@ -141,9 +141,8 @@ export function formerInputNames(list: readonly SceneLike[]): ReadonlyMap<string
 }
 
 /**
- * Returns the current names of a scene's inputs in OBS. The keys are the names that the app wants to give them, for
- * example `s4-mic` for the input `Mic`. `there` lists the input of each item in the scene, so an input that two items
- * show is listed twice.
+ * Maps the name that the app wants to give each input of a scene to the input's present name in OBS, for example
+ * `s4-mic` to `Mic`. `there` holds, for each item that the scene has in OBS, the name of the item's input.
  */
 export function currentInputNames(
   { id: sceneId, scene }: SceneLike,
@@ -160,8 +159,8 @@ export function currentInputNames(
     current.set(name, before);
   };
   for (const name of names.values()) take(name, name);
-  // Several sources of a scene may claim the same input of OBS, although the scene shows this input only once. The
-  // input then belongs to the lowest visible source in the stack, and the other sources count as missing in OBS.
+  // Several of the service's sources may stand for the same input, although the scene in OBS shows the input only once.
+  // The lowest visible source in the stack then gets the input, and the others count as missing in OBS.
   const shownFirst = fromBelow(sources).toSorted((a, b) => Number(a.visible === false) - Number(b.visible === false));
   for (const { id, obsName } of shownFirst) if (names.get(id) !== STUDIO_CAMERA) take(names.get(id), obsName);
   return current;

@@ -27,7 +27,7 @@ export interface QuarantineEntry {
 
 export class HangRecovery {
   #entries: readonly QuarantineEntry[] = [];
-  /** The sources that had made OBS hang before the last good start of OBS. */
+  /** The sources that were known to make OBS hang when OBS last started well. */
   #atGoodStart: readonly QuarantineEntry[] = [];
   #triedAgain: readonly QuarantineEntry[] = [];
   /** The sources that the scenes had at the last good start of OBS. Undefined before any good start. */
@@ -79,8 +79,8 @@ export class HangRecovery {
   }
 
   /**
-   * Returns the source to blame first if OBS hangs on the given scene again. It is a source that the app is trying
-   * again after OBS had started well without it.
+   * Returns the source that the app is trying again in the given scene, after OBS had hung with it and then started
+   * well without it. If OBS hangs on the scene, this source is the first suspect.
    */
   triedAgain(sceneId: SceneId): QuarantineEntry | undefined {
     return this.#triedAgain.findLast((entry) => entry.sceneId === sceneId && this.#entries.includes(entry));
@@ -132,8 +132,8 @@ export class HangRecovery {
       this.#entries = [...this.#entries, { sceneId: id, sourceId, kind: filledText(kind) ?? '', action, ...isFinal }];
       seeded += 1;
     }
-    // The stored list names sources that made OBS hang in an earlier run of the app. OBS has started well without these
-    // sources since then, so the app may try them once more at the next start of OBS.
+    // The sources that were just read made OBS hang in an earlier run of the app. The app stored them once OBS had
+    // started well without them. This call notes that good start, so that the app tries the sources once more.
     this.startWentWell();
     if (seeded === 0) return;
     console.log(
@@ -143,7 +143,7 @@ export class HangRecovery {
 
   /**
    * Returns the sources of a scene that the app leaves out ("skipped") or changes ("degraded"), because they made OBS
-   * hang. The scene ids 7 and "7" belong to different scenes.
+   * hang. Pass the scene's id as the service sent it: the number 7 doesn't match the text "7".
    */
   #sourcesOf(sceneId: SceneId, action: QuarantineEntry['action']): ReadonlySet<string> {
     const entries = this.inEffect.filter((entry) => entry.sceneId === sceneId && entry.action === action);

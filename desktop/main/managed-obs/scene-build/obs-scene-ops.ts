@@ -183,8 +183,8 @@ export function overlayToggleRequestType(): string {
 }
 
 /**
- * Returns whether a source shows the streamer's own picture, from a camera or from a video feed. A scene shows only one
- * such picture.
+ * Returns whether a source shows the streamer: through a camera of this PC, or with the picture that the streamer's
+ * phone or PC sends to the service. The app builds only one such source in each scene.
  */
 function isStudioPicture(type: unknown): boolean {
   return type === 'camera' || type === 'studio-input';

@@ -6,7 +6,7 @@ import { minimizeObsWindowByPid, showObsWindowByPid, type WindowOptions } from '
 import { shouldRehideOnRefocus } from './refocus-guard.ts';
 
 export interface AdvancedStudioWorld extends WindowOptions {
-  /** Returns the process id of the running OBS. */
+  /** Returns the process id of the hidden OBS, or undefined while the hidden OBS doesn't run. */
   readonly pid: () => number | undefined;
   readonly onChange: (isOpen: boolean) => void;
   /**

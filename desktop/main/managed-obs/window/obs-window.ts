@@ -37,8 +37,8 @@ const RUN_LIMIT_MS = 8000;
 const hidings = new Map<number, Hiding>();
 
 /**
- * Hides OBS's windows. The app tries again and again for some seconds, because OBS opens its windows late. The function
- * ends once the last attempt has started, or as soon as the window is to be shown.
+ * Hides OBS's windows. The app tries again and again for some seconds, because OBS opens its windows late. The attempts
+ * end early if the streamer opens OBS's window.
  */
 export async function hideObsWindowByPid(pid: unknown, options: HideOptions = {}): Promise<void> {
   const id = targetOf(pid, options, {

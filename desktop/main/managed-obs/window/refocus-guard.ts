@@ -8,7 +8,7 @@ export const DEFAULT_ADVANCED_REFOCUS_GRACE_MS = 2000;
 
 /**
  * Returns whether the app must hide OBS's window now that the app's own main window has got the focus. `open` tells
- * whether OBS's window is open, and `openedAt` when it was opened, in milliseconds on the clock of `now`.
+ * whether OBS's window is open, and `openedAt` since when (in ms, on the same clock as `now`).
  */
 export function shouldRehideOnRefocus(
   open: boolean,
