@@ -37,6 +37,11 @@ export interface Prefs {
    */
   ownObsStoppedAt: number | null;
   /**
+   * When the app last noted that the streamer's OBS was streaming and no Stop kept it off air, in milliseconds since
+   * 1970. Null if it wasn't so.
+   */
+  ownObsLiveAt: number | null;
+  /**
    * Whether the streamer's OBS is connected to the app. When the app starts again, the saved value tells whether OBS
    * may be trying to reconnect.
    */

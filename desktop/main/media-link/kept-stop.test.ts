@@ -16,16 +16,25 @@ function createPc() {
     readPrefs: () => prefs,
     writePref: (key: string, value: unknown) => void (prefs = { ...prefs, [key]: value }),
   };
-  return () => {
+  return (pcRunsMin = Infinity) => {
     const orders: string[] = [];
+    const pauses: number[] = [];
     const quitting = new AbortController();
     const streaming = Object.assign(new EventEmitter(), {
       streamerObs: 'absent',
-      expectStreamerObs: () => void orders.push('expect OBS'),
+      expectStreamerObs(pauseMs: number) {
+        orders.push('expect OBS');
+        pauses.push(pauseMs);
+      },
       expectNoStreamerObs: () => void orders.push('expect no OBS'),
       stopFanOutOnly: () => void orders.push('stop'),
     });
-    const keptStop = createKeptStop(preferences, streaming as unknown as StreamingProxy, quitting.signal);
+    const keptStop = createKeptStop(
+      preferences,
+      streaming as unknown as StreamingProxy,
+      quitting.signal,
+      () => pcRunsMin * 60,
+    );
     keptStop.repeat();
     const obsIs = (streamerObs: StreamerObsState) => {
       streaming.streamerObs = streamerObs;
@@ -38,7 +47,7 @@ function createPc() {
       // app must not mistake that for a Stop by the streamer.
       obsIs('stopped');
     };
-    return { orders, obsIs, quit, crash: () => quitting.abort() };
+    return { orders, pauses, obsIs, quit, crash: () => quitting.abort() };
   };
 }
 
@@ -114,13 +123,28 @@ test.each([
   expect(startApp().orders).toEqual(orders);
 });
 
-test('a Stop counts for ten minutes, and no longer on the next evening', () => {
+test.each<[string, StreamerObsState, awayMin: number, pauses: readonly number[]]>([
+  ['a stopped OBS may take minutes to connect again', 'stopped', 5, [5 * MINUTE_MS]],
+  ['a stopped OBS tries again at least every 15 minutes', 'stopped', 170, [15 * MINUTE_MS]],
+  ['a stopped OBS has given up by the next evening', 'stopped', 180, []],
+  ['an OBS that was live goes on after a short restart', 'publishing', 9, []],
+  ['an OBS that was live stays off air after a long time without the app', 'publishing', 10, [10 * MINUTE_MS]],
+])('%s', (_, streamerObs, awayMin, pauses) => {
+  const startApp = createPc();
+  const { obsIs, quit } = startApp();
+  obsIs(streamerObs);
+  quit();
+  vi.advanceTimersByTime(awayMin * MINUTE_MS);
+  expect(startApp().pauses).toEqual(pauses);
+});
+
+test('a restart of the PC ends every stream of OBS, so that the next one is new', () => {
   const startApp = createPc();
   const { obsIs, quit } = startApp();
   obsIs('stopped');
   quit();
-  vi.advanceTimersByTime(10 * MINUTE_MS);
-  expect(startApp().orders).toEqual([]);
+  vi.advanceTimersByTime(20 * MINUTE_MS);
+  expect(startApp(5).orders).toEqual([]);
 });
 
 test('a clock that is set back in between puts nobody on air', () => {

@@ -1,23 +1,34 @@
 /**
- * Remembers a Stop when the app restarts. If the streamer's OBS connects within a minute after the restart, OBS has
- * probably done so by itself, and the app keeps OBS off air. A later connection counts as a new stream.
+ * Remembers a Stop when the app restarts. If the streamer's OBS connects soon after the restart, OBS has probably done
+ * so by itself, and the app keeps OBS off air. A later connection counts as a new stream. If the app was closed for a
+ * long time, it also keeps an OBS off air that was live before.
  */
+import { uptime } from 'node:os';
 import { every } from '#platform/os/every.ts';
+import type { StreamerObsState } from '#protocol/streaming-snapshot.ts';
+import { finiteNumber } from '#shared/outside-data.ts';
 import type { Preferences } from '../app/preferences.ts';
 import type { StreamingProxy } from './streaming-proxy.ts';
 
 /**
  * If the app starts again within this time after its end, the streamer's last Stop still keeps the streamer's OBS off
- * air. After a longer time, a picture from that OBS probably belongs to a new stream.
+ * air. An OBS that loses its connection tries to connect again for almost three hours.
  */
-const KEPT_MS = 10 * 60_000;
+const KEPT_MS = 3 * 60 * 60_000;
+/** If the app was closed for this long, the broadcast of the streamer's OBS is over. */
+const OVER_MS = 10 * 60_000;
+/** The longest pause that OBS makes before it tries to connect again. */
+const LONGEST_PAUSE_MS = 15 * 60_000;
 /**
- * How often the app saves the time while a Stop keeps the streamer's OBS off air. After a crash, the saved time tells
- * when the app ended.
+ * How often the app saves the time while the streamer's OBS is connected. After a crash, the saved time tells when the
+ * app ended.
  */
 const SIGN_OF_LIFE_MS = 60_000;
 /** How long the streamer's OBS may take to connect again after the app has started. */
 const CONNECT_MS = 60_000;
+
+/** The preference that holds the saved time, by what the streamer's OBS was doing. */
+const SAVED_AS = { stopped: 'ownObsStoppedAt', publishing: 'ownObsLiveAt' } as const;
 
 export interface KeptStop {
   /**
@@ -39,12 +50,15 @@ export function createKeptStop(
     'streamerObs' | 'on' | 'expectStreamerObs' | 'expectNoStreamerObs' | 'stopFanOutOnly'
   >,
   quitting: AbortSignal,
+  /** Returns how long the PC has been running, in seconds. */
+  runsSec = uptime,
 ): KeptStop {
-  let isKept = false;
-  const isStopped = () => streaming.streamerObs === 'stopped';
+  let saved: StreamerObsState = 'absent';
   const keep = () => {
-    if (isStopped() || isKept) writePref('ownObsStoppedAt', isStopped() ? Date.now() : null);
-    isKept = isStopped();
+    const { streamerObs } = streaming;
+    if (saved !== 'absent' && saved !== streamerObs) writePref(SAVED_AS[saved], null);
+    if (streamerObs !== 'absent') writePref(SAVED_AS[streamerObs], Date.now());
+    saved = streamerObs;
   };
   let isObsThere = false;
   const noteObs = (isThere: boolean) => {
@@ -56,18 +70,23 @@ export function createKeptStop(
   return {
     keep,
     repeat() {
-      const { ownObsStoppedAt, isOwnObsThere } = readPrefs();
+      const { ownObsStoppedAt, ownObsLiveAt, isOwnObsThere } = readPrefs();
       isObsThere = isOwnObsThere === true;
       if (!isObsThere) streaming.expectNoStreamerObs();
-      if (typeof ownObsStoppedAt === 'number') {
-        isKept = true;
-        // The age of the Stop is negative if the PC's clock was set back. In doubt, the Stop still keeps the streamer's
-        // OBS off air.
-        const ageMs = Date.now() - ownObsStoppedAt;
-        if (ageMs < KEPT_MS) {
-          streaming.expectStreamerObs();
-          streaming.stopFanOutOnly();
-        }
+      const stoppedAt = finiteNumber(ownObsStoppedAt);
+      const liveAt = finiteNumber(ownObsLiveAt);
+      if (stoppedAt !== undefined) saved = 'stopped';
+      else if (liveAt !== undefined) saved = 'publishing';
+      // The time is negative if the PC's clock was set back. In doubt, a Stop still keeps the streamer's OBS off air.
+      const awayMs = Date.now() - (stoppedAt ?? liveAt ?? -Infinity);
+      const isOver = saved === 'stopped' || awayMs >= OVER_MS;
+      // An OBS that was streaming before the PC restarted doesn't connect again.
+      const mayObsRun = awayMs < runsSec() * 1000;
+      if (isOver && mayObsRun && awayMs < KEPT_MS) {
+        // Each pause between two attempts of OBS is longer than the one before, but never longer than all earlier
+        // pauses together.
+        streaming.expectStreamerObs(awayMs < 0 ? LONGEST_PAUSE_MS : Math.min(awayMs, LONGEST_PAUSE_MS));
+        streaming.stopFanOutOnly();
       }
       const startedAt = performance.now();
       let hasObsCome = false;
@@ -85,7 +104,7 @@ export function createKeptStop(
         // minute has passed.
         const isAbsenceSure = hasObsCome || performance.now() - startedAt >= CONNECT_MS;
         if (isThere || isAbsenceSure) noteObs(isThere);
-        if (isStopped() !== isKept) keep();
+        if (streaming.streamerObs !== saved) keep();
       });
       every(SIGN_OF_LIFE_MS, 'kept-stop', keep, quitting);
     },

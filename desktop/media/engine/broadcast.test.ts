@@ -526,10 +526,15 @@ test('a Stop before a crash holds OBS again when the studio of a Go Live after t
   expect(running.size).toBe(0);
 });
 
-test('an OBS that comes back after more than a minute begins a new broadcast', async () => {
+test.each([
+  ['a minute', 0],
+  ['the pause that OBS makes between two attempts', 5 * 60_000],
+])('an OBS that comes back only after %s begins a new broadcast', async (_, pauseMs) => {
   const { broadcast, reasons, running, settled } = createBroadcast();
-  broadcast.permit.expectStreamerObs();
+  broadcast.permit.expectStreamerObs(pauseMs);
   broadcast.stopFanOutOnly();
+  await vi.advanceTimersByTimeAsync(pauseMs);
+  expect(broadcast.permit.streamerObs).toBe('stopped');
   await vi.advanceTimersByTimeAsync(60_000);
   expect([broadcast.permit.streamerObs, reasons.at(-1)]).toEqual(['absent', 'progress']);
   broadcast.publishBegan('new', '/live/rerududi');

@@ -176,8 +176,8 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
     return this.broadcast.permit.isGiven;
   }
 
-  expectStreamerObs(): void {
-    this.broadcast.permit.expectStreamerObs();
+  expectStreamerObs(pauseMs?: number): void {
+    this.broadcast.permit.expectStreamerObs(pauseMs);
   }
 
   expectNoStreamerObs(): void {
