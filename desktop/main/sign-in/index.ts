@@ -4,7 +4,7 @@ import type { ApiFetch } from '#protocol/api-result.ts';
 import type { Account } from '../app/account.ts';
 import { createBrowserOpener } from './browser-window.ts';
 import { createHandOver } from './hand-over.ts';
-import { createLinkRouter } from './route-navigation.ts';
+import { createExternalOauthInterceptor } from './route-navigation.ts';
 
 export interface SignInWorld {
   readonly apiFetch: ApiFetch;
@@ -22,5 +22,5 @@ export function createSignIn({ apiFetch, baseUrl, openInBrowser, mainWindow, acc
   const openExternalAsWindow = createBrowserOpener(openInBrowser);
   const { signingIn, signedIn } = account;
   const handOver = createHandOver({ apiFetch, baseUrl, openExternalAsWindow, mainWindow, signingIn });
-  return createLinkRouter({ apiFetch, baseUrl, openExternalAsWindow, handOver, signedIn });
+  return createExternalOauthInterceptor({ apiFetch, baseUrl, openExternalAsWindow, handOver, signedIn });
 }

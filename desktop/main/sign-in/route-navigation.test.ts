@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { createEvents } from '#platform/shell/events.ts';
 import type { ShellWindow, WindowEvents } from '#platform/shell/shell.ts';
 import type { ApiResult } from '#protocol/api-result.ts';
-import { createLinkRouter } from './route-navigation.ts';
+import { createExternalOauthInterceptor } from './route-navigation.ts';
 
 const LOGOUT = 'https://id.vesk.example/logout?next=/app';
 
@@ -18,7 +18,7 @@ test('the logout link opens in the app, also if the PC was not online when the a
     filterNewWindows: () => undefined,
   };
   const never = async () => undefined;
-  const attach = createLinkRouter({
+  const attach = createExternalOauthInterceptor({
     apiFetch: async () => answers.shift() ?? offline,
     baseUrl: 'https://vesk.example',
     openExternalAsWindow: never,

@@ -19,7 +19,7 @@ export interface NavigationWorld {
  * Returns a function that takes a window of the app and makes some of its links open in a browser: links to other
  * sites, and links for signing in.
  */
-export function createLinkRouter(world: NavigationWorld): (window: ShellWindow) => void {
+export function createExternalOauthInterceptor(world: NavigationWorld): (window: ShellWindow) => void {
   const { apiFetch, baseUrl, openExternalAsWindow, handOver, signedIn } = world;
   const baseOrigin = new URL(baseUrl).origin;
   /**
@@ -47,7 +47,7 @@ export function createLinkRouter(world: NavigationWorld): (window: ShellWindow) 
     return route === 'in-app';
   };
 
-  return function routeLinks(window) {
+  return function attachExternalOauthInterceptor(window) {
     void refreshSsoAuthOrigin();
     // A PC that has just started is often not online yet, so the app asks for the address of the sign-in site again
     // when a page has loaded.
@@ -59,6 +59,6 @@ export function createLinkRouter(world: NavigationWorld): (window: ShellWindow) 
     window.filterNewWindows(staysInApp);
     // A page may open another window, for example a chat in which viewers post links. In that window, too, links to
     // other sites open in a browser.
-    window.on('window-opened', routeLinks);
+    window.on('window-opened', attachExternalOauthInterceptor);
   };
 }
