@@ -4,7 +4,7 @@ export function withoutErrors(listener: (payload: unknown) => void): (payload: u
     try {
       listener(payload);
     } catch {
-      // An error in a page's event listener comes from the page itself, and the app can't do anything about it.
+      // Ignores the error, so that the page's other listeners still get the event.
     }
   };
 }

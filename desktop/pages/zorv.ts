@@ -6,8 +6,8 @@ import { recordOf } from '#shared/outside-data.ts';
 import { withoutErrors } from './without-errors.ts';
 
 /**
- * The global variables that a page gets, each with the launch argument that holds its value. Only the hidden window
- * that watches games has these arguments.
+ * The global variables for the page that watches games, each with the launch argument that holds its value. Only the
+ * hidden window of this page has these launch arguments.
  */
 const LAUNCH_VALUES = { VESK_USER_ID: '--vesk-user-id=', VESK_ACTIVE_SLUG: '--vesk-active-slug=' };
 

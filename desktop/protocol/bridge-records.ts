@@ -5,8 +5,9 @@ import type { Refusal, Result } from './result.ts';
 
 export interface GoLiveOptions {
   /**
-   * The way to go live: "cloud" through the relay, "cloud-studio" through the cloud studio, any other value usually
-   * with the studio on this PC. A Stop with "cloud" also turns the relay off.
+   * What goes live: with "cloud", the streamer's own OBS through the relay; with "cloud-studio", the studio through the
+   * cloud studio; otherwise the studio, or the streamer's own OBS if it already sends its picture. A Stop with "cloud"
+   * also turns the relay off.
    */
   readonly mode?: string;
 }
@@ -48,7 +49,7 @@ export interface DesktopStateSnapshot {
   /** Whether the studio runs, on air or not. */
   readonly studioActive: boolean;
   readonly studioState: StudioState;
-  /** Whether the program is being sent to the streamer's destinations. */
+  /** Whether a broadcast is on air, with or without the studio. */
   readonly studioLive: boolean;
   readonly cloudEnabled: boolean;
   readonly liveSlots: readonly string[];
@@ -312,8 +313,8 @@ export interface CollectionImport {
   readonly selections: readonly {
     sceneName: string;
     /**
-     * The sources to import, as positions in the scene's list of sources. If `itemIdxs` is missing, the imported scene
-     * contains only a camera.
+     * The sources to import, as positions in the scene's list of sources. If `itemIdxs` is missing, the app imports no
+     * source, and the new scene gets only a camera.
      */
     itemIdxs?: readonly number[];
   }[];
@@ -378,7 +379,10 @@ export type ChatlogStatus =
       readonly accessEndedReason: string | null;
     };
 
-/** Tells whether the app could store the new chat of all channels on this PC. The messages themselves aren't included. */
+/**
+ * The result of one download of new chat to this PC: how much was stored, or why nothing was stored. The messages
+ * themselves aren't included.
+ */
 export type ChatlogRun =
   | SyncTotals
   | { readonly channels: 0 }
@@ -390,7 +394,7 @@ export type ChatlogRun =
  * picture to watch.
  */
 export interface VisionStatus {
-  /** The short name of the game whose events the page must recognise. Empty if there is no such game. */
+  /** The short name of the game that the app's hidden window watches. Empty if there is no game to watch. */
   readonly slug: string;
   /** Whether the page must stop looking for events in the game's picture. */
   readonly standDown: boolean;

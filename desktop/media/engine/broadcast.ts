@@ -602,7 +602,7 @@ export class Broadcast {
   }
 
   /**
-   * Called when an extra version of the program, such as an upright one, has become available or has ended. The app
+   * Called when an extra version of the program, such as a portrait one, has become available or has ended. The app
    * then begins or stops sending to the destinations that want this version.
    */
   canvasesChanged(): void {

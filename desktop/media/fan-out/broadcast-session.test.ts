@@ -21,7 +21,7 @@ function createSession(answer: RelaySessionSummary | null = null) {
   };
   const world = { relay, fetchSummary: vi.fn(() => Promise.resolve(answer)), onEnriched: vi.fn() };
   const session = createBroadcastSession(world);
-  /** Starts a broadcast with this state of the relay and lets it run for a while. */
+  /** Starts a broadcast while the relay is in the state `fallbackState`, and lets the broadcast run for `seconds`. */
   const run = (fallbackState: FallbackState, hostname: string | null, seconds: number) => {
     Object.assign(relay, { fallbackState, target: hostname && { hostname } });
     session.fanOutStarted('/live/rerududi');

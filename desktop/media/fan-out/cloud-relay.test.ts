@@ -188,8 +188,8 @@ test('a relay that stays silent is asked each minute, and a bad answer starts th
 
 test.each([
   ['refuses the broadcast', 0],
-  // The relay turns out to be broken only after 17 seconds, when the app already regards the return to this relay as
-  // complete.
+  // The relay accepts the connection, so the app believes that the relay works again. The app notices only after 17
+  // seconds that the relay takes no data.
   ['takes none of its data', 17_000],
 ])('a relay that answers but %s is left alone for ten minutes', async (_, noticedAfterMs) => {
   const { relay, world } = createRelay();

@@ -62,8 +62,8 @@ export function buildPodRtspUplinkArgs(uplink: {
 
 /**
  * Returns the address from which a destination gets its picture. A destination that has its own copy of the program,
- * for example in a smaller size, gets this copy. A destination that wants an extra version of the program, such as an
- * upright one, gets that version. Every other destination gets the program itself.
+ * for example in a smaller size, gets this copy. A destination that wants an extra version of the program, such as a
+ * portrait one, gets that version. Every other destination gets the program itself.
  */
 export function chooseFanoutSource(choice: {
   singleTrackUrl: string;
@@ -81,8 +81,8 @@ export function chooseFanoutSource(choice: {
 }
 
 /**
- * Returns the address from which the destinations read the program. If a copy exists that can be delayed, they read
- * this copy even without a delay, so that a delay that is set later interrupts nobody.
+ * Returns the address from which ffmpeg reads the program that it sends out. If the stream delay has an output, ffmpeg
+ * reads this output even while the delay is 0. So ffmpeg needn't restart when the streamer sets a delay.
  */
 export function chooseForwardSource(choice: {
   delayedUrl: string | null;

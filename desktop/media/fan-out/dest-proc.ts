@@ -29,8 +29,8 @@ export interface DestExit {
   readonly code: number | null;
   readonly signal: NodeJS.Signals | null;
   /**
-   * False if ffmpeg has failed or its destination took no more data. True if the app or somebody on this PC has ended
-   * ffmpeg for another reason.
+   * Whether ffmpeg was ended on purpose, by the app or by somebody on this PC. False if ffmpeg has failed, or if the
+   * app has ended ffmpeg because the destination took no more data.
    */
   readonly intentional: boolean;
 }
@@ -182,8 +182,9 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
   #failToStart(message: string): void {
     this.#fail(message);
     this.#retryLater();
-    // Reports the failure, so that the app asks the service whether the streamer has corrected the address.
     setImmediate(() => {
+      // Reports that no ffmpeg could start. The app then asks the service whether the streamer has corrected the
+      // destination's address.
       if (!this.isStopped) this.emit('exit', { code: null, signal: null, intentional: false });
     });
   }
@@ -206,8 +207,8 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
   }
 
   /**
-   * Whether ffmpeg still gets data to send. If the studio sends separate audio tracks directly to ffmpeg, the app can't
-   * see these tracks. The app then checks the program, which also comes from the studio.
+   * Whether ffmpeg still gets data to send. The app can't see separate audio tracks, because the studio sends them
+   * directly to ffmpeg. In that case, the app checks whether the studio still sends the program.
    */
   #isFlowing(inputUrl: string, programUrl: string): boolean {
     const input = this.world.publishAt(inputUrl) ?? this.world.publishAt(programUrl);

@@ -13,8 +13,8 @@ import { skipMasterFedExemptDests, skippedRow, splitDestinationsForCanvas } from
 
 export interface PlanRequest {
   /**
-   * Asks the service. The question "__list__" returns the list of destinations, and the id of a destination returns its
-   * key.
+   * Asks the service a question. The answer to "__list__" is the list of destinations, and the answer to a
+   * destination's id is the key of this destination.
    */
   readonly ask: AskService;
   /** Tells whether the broadcast may still go on air. Called again after each wait for an answer of the service. */
@@ -24,7 +24,7 @@ export interface PlanRequest {
   readonly canvas: Size | null;
   /** Finds out the size of a program that doesn't come from the switcher. */
   readonly readProgramSize: () => Promise<Size | null>;
-  /** The local addresses of extra versions of the program, such as an upright one, by the id of the picture format. */
+  /** The local addresses of extra versions of the program, such as a portrait one, by the id of the picture format. */
   readonly canvasSources: ReadonlyMap<string, string>;
   readonly audioMatrix: AudioMatrixConfig | null;
   readonly audioTrackCount: number;

@@ -30,8 +30,8 @@ const RESTART_DELAY_MS = 300;
  */
 const REVIEW_MS = 5000;
 /**
- * How long the app checks whether the streamer turns a failed destination on again after turning it off. Many streamers
- * do so when a platform fails.
+ * How long the app keeps asking the service about a failed destination that the streamer has turned off. Many streamers
+ * soon turn such a destination on again.
  */
 const TURNED_OFF_MS = 10 * 60_000;
 
@@ -55,7 +55,7 @@ export interface FanOutWorld extends DestWorld, DestinationCalls {
   readonly mode: () => SwitcherMode;
   /**
    * Returns the path of the program on the app's own RTMP server. Returns null if there is no program, or if the
-   * streamer doesn't want to be on air.
+   * streamer hasn't permitted the program to go on air.
    */
   readonly permittedPath: () => string | null;
   readonly audioMatrix: () => AudioMatrixConfig | null;
@@ -65,8 +65,8 @@ export interface FanOutWorld extends DestWorld, DestinationCalls {
   /** Called when no ffmpeg sends to any destination any more. The broadcast may still go on with a new ffmpeg. */
   readonly onAllEnded: () => void;
   /**
-   * Tells whether the account to which this PC's broadcast belongs is signed in. While it is "away", no broadcast
-   * begins.
+   * Tells whether the account for which this PC works is signed in. While the answer is "away", this PC begins no
+   * broadcast.
    */
   readonly ownerPresence: () => OwnerPresence;
   /** Called when the relay drops a stopped broadcast before viewers have seen its delayed end. */
@@ -91,7 +91,7 @@ export class FanOut {
   #timer: NodeJS.Timeout | undefined;
   /** How many attempts in a row have failed to start the streams or to reach all destinations. */
   #failedTries = 0;
-  /** Until when the app checks whether the streamer turns a failed destination on again after turning it off. */
+  /** Until when the app keeps asking the service whether the streamer has turned a failed destination on again. */
   #awaitsUntil = 0;
 
   constructor(private readonly world: FanOutWorld) {
@@ -128,7 +128,7 @@ export class FanOut {
     return this.#skipped;
   }
 
-  /** Whether the program itself goes out, and not only extra versions of the program, such as an upright one. */
+  /** Whether the program itself goes out, and not only extra versions of the program, such as a portrait one. */
   get servesMainCanvas(): boolean {
     return this.records.length === 0 || !this.records.every(this.#hasOwnCanvas);
   }
@@ -168,7 +168,7 @@ export class FanOut {
 
   /**
    * Begins or ends the time after a Stop in which viewers still see the delayed rest of the broadcast. Extra versions
-   * of the program, such as an upright one, have no delay, so the app stops sending them at once.
+   * of the program, such as a portrait one, have no delay, so the app stops sending them at once.
    */
   setPlayingOut(isPlayingOut: boolean): void {
     if (isPlayingOut === this.#isPlayingOut) return;
@@ -271,7 +271,7 @@ export class FanOut {
         renditions: parts.renditions,
       });
     } catch (error) {
-      // The main process hasn't answered. `canRetry` makes the app ask again later.
+      // The main process hasn't returned the destinations or their keys. `canRetry` makes the app ask again later.
       const message = errorText(error);
       return isPermitted() ? { outcome: 'failed', message, canRetry: true, skipped: [] } : { outcome: 'withdrawn' };
     }
@@ -296,7 +296,7 @@ export class FanOut {
     else if (this.#isAwaiting) this.#later(REVIEW_MS, () => this.#reviewFailed());
   }
 
-  /** Whether the streamer has turned off a failed destination and may soon turn it on again. */
+  /** Whether the app is still waiting for the streamer to turn a failed destination on again. */
   get #isAwaiting(): boolean {
     return performance.now() < this.#awaitsUntil;
   }
@@ -317,14 +317,15 @@ export class FanOut {
     console.warn(`[streaming] fan-out could not start: ${message}`);
     this.#skipped = skipped;
     this.world.setLastError(message);
-    // Tries again later if only the service or the relay has failed, or if a destination may soon be turned on again.
+    // Regards the failure as temporary if the service or the relay has failed, or if the streamer may soon turn a
+    // failed destination on again.
     const isTemporary = canRetry || this.world.parts.relay.fallbackState !== 'normal' || this.#isAwaiting;
     if (isTemporary) this.#tryLater(() => this.start());
     else this.#giveUp();
     this.world.emitStatus({ reason: 'fanout-error' });
   }
 
-  /** Called when the streams could not start and no further attempt is planned. */
+  /** Regards the broadcast as over, because the app could not start to send the program and won't try again. */
   #giveUp(): void {
     this.#isLive = false;
     if (!this.hasProcesses) this.world.onAllEnded();
@@ -332,7 +333,7 @@ export class FanOut {
 
   /**
    * Decides again to which destinations the app sends the program. The streamer may have changed the destinations, or
-   * an upright version of the program may have begun or ended. Does nothing after a Stop.
+   * the app may have begun or ended a portrait version of the program. Does nothing after a Stop.
    */
   planAnew(): void {
     // If a relay sends the program on, this PC needs no list of destinations, because the relay has its own list.

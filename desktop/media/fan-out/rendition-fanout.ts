@@ -9,8 +9,8 @@ import { splitRtmpUrl } from './dest-args.ts';
 import type { TranscodeOutput } from './transcode-args.ts';
 
 /**
- * An order to encode a copy of the program in another size. The copy's address contains the program's address, so that
- * the copies of two programs never have the same address.
+ * An order to encode a copy of the program in another size. The copy's address begins with the address of the stream
+ * that is copied, so that copies of different streams never have the same address.
  */
 export interface RenditionTranscode extends TranscodeOutput {
   readonly key: string;

@@ -73,8 +73,8 @@ export function createRenditions(world: RenditionsWorld): Renditions {
 }
 
 /**
- * Tells whether the app must use the program's real size when it plans the copies for destinations. If not, the app
- * treats the program as 1920×1080, or as larger if a destination asks for more.
+ * Returns true if the copies for the destinations depend on the program's real size. Otherwise, the app plans them as
+ * if the program were 1920×1080, or larger if a destination asks for more.
  */
 function isSizeNeeded(programSize: Size, destinations: readonly ResolvedDestination[]): boolean {
   if (activeIs1440p(shortEdge(programSize))) return true;

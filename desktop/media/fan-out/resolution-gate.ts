@@ -10,7 +10,7 @@ import { activeIs1440p, resolutionMismatch } from '#shared/streaming/res-caps.ts
 export interface GateResult {
   readonly kept: DestinationRecord[];
   readonly skipped: SkippedDestination[];
-  /** The ids of destinations that can't take the full picture but get a smaller copy. */
+  /** The ids of destinations that can't take the full picture, but are kept because they can get a smaller copy. */
   readonly renditionExemptIds: string[];
 }
 
@@ -36,7 +36,10 @@ export function splitDestinationsForCanvas(
   return result;
 }
 
-/** Leaves out destinations that need a smaller copy but have none, because they would get the full picture. */
+/**
+ * Leaves out destinations that can't take the full picture and have no smaller copy. Otherwise, the app would send them
+ * the full picture.
+ */
 export function skipMasterFedExemptDests(
   destinations: readonly ResolvedDestination[],
   renditionExemptIds: readonly string[],

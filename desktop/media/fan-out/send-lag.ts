@@ -11,7 +11,8 @@ const LATE_MS = 8000;
 const IN_TIME_MS = 2000;
 /**
  * The warning about a slow destination ends when the destination has kept up with the program for this many seconds. A
- * destination that skips a part of the program keeps up only for a moment.
+ * shorter time would prove nothing, because a slow destination also keeps up for a moment after it has skipped a part
+ * of the program.
  */
 const CAUGHT_UP_AFTER_SEC = 10;
 
@@ -31,12 +32,13 @@ export class SendLag {
    * program ffmpeg has sent, in milliseconds.
    */
   note(programMs: number | undefined, sentMs: number): void {
-    // Uses the program's timestamp from one second ago, because ffmpeg reports its progress late.
+    // `#programMs` still holds the program's timestamp from one second ago. The app compares ffmpeg's progress with
+    // this older timestamp, because ffmpeg reports its progress late.
     const dueMs = this.#programMs;
     this.#programMs = programMs;
     if (programMs === undefined || sentMs < 0) return;
-    // The timestamps of the program and of ffmpeg begin at different values. When the difference between them is
-    // smallest, ffmpeg is on time.
+    // The timestamps of the program and of ffmpeg begin at different values, so they differ even when ffmpeg is on
+    // time. The app assumes that ffmpeg was on time when the difference was smallest.
     this.#leastAheadMs = Math.min(this.#leastAheadMs, programMs - sentMs);
     if (dueMs === undefined || sentMs === 0) return;
     const lagMs = dueMs - sentMs - this.#leastAheadMs;

@@ -23,9 +23,9 @@ const DEFAULT_TS_PORT = 2936;
 export interface ProgramSource {
   /** The local address of the program. */
   readonly sourceUrl: string;
-  /** The local address of the copy of the program that can be delayed. Null if there is none. */
+  /** The local address at which the program comes out of the stream delay. Null if there is no such address. */
   readonly delayedSourceUrl: string | null;
-  /** The local addresses of extra versions of the program, such as an upright one, by the id of the picture format. */
+  /** The local addresses of extra versions of the program, such as a portrait one, by the id of the picture format. */
   readonly canvasSources: ReadonlyMap<string, string>;
   /** Whether `RERUDUDI_DESKTOP_MULTITRACK` is set. Each destination can then get its own mix of the sound. */
   readonly multitrack: boolean;
@@ -53,8 +53,8 @@ export interface TsTarget {
 }
 
 /**
- * Returns the address at which ffmpeg reads the program for the destinations: the copy that can be delayed, if there is
- * one. A program with several audio tracks can't be delayed.
+ * Returns the address from which ffmpeg reads the program that it sends out: the output of the stream delay, if there
+ * is one. A program with several audio tracks can't be delayed.
  */
 export function outgoingUrl({ delayedSourceUrl, sourceUrl, multitrack, multitrackActive }: ProgramSource): string {
   const available = !(multitrack && multitrackActive);

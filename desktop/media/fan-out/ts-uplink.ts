@@ -7,7 +7,7 @@ import type { TsTarget } from './send-plan.ts';
 const LINGER_MS = 3000;
 
 export interface TsUplink {
-  /** Whether the relay has not answered yet. */
+  /** Whether the connection to the relay is still being opened. */
   readonly isConnecting: boolean;
   /** Ends the connection properly, so that the relay sees the end of the stream and not a lost connection. */
   end(): void;

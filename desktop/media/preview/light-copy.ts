@@ -35,7 +35,8 @@ export class LightCopy {
   }
 
   /**
-   * Called regularly by each page that shows a preview. The smaller copy of the program ends soon after the last call.
+   * Starts a smaller copy of the program for the previews, or keeps the copy running. Called every few seconds while a
+   * page shows a preview. The copy ends soon after the last call.
    */
   want(sourceUrl: string): void {
     if (sourceUrl !== this.#sourceUrl) this.#start(sourceUrl);

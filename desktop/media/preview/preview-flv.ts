@@ -9,7 +9,7 @@ export interface FlvSource {
   readonly host?: string;
 }
 
-/** Returns the last part of a stream's path, which is its name. */
+/** Returns the last part of a stream's path. The address of the stream's preview ends with the same part. */
 export function previewSessionKey(sourcePathOrUrl: string | null | undefined): string | null {
   return partsOf(sourcePathOrUrl)?.at(-1) ?? null;
 }

@@ -125,7 +125,8 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
   }
 
   onRolePublish(publishId: string, role: string, channel: Channel = 'combined'): void {
-    // The app never shows the stream of the channel "health", so this stream alone doesn't mean that a source is back.
+    // The stream of the channel "health" only tells the app whether the phone sends. Viewers never see this stream, so
+    // a source counts as back only if the app also gets a stream that viewers can see.
     if (channel !== 'health' || this.#slots.size > 0) this.#grace.sourceIsBack();
     const session = (this.#session ??= this.#createSession());
     if (channel === 'health') {
@@ -288,8 +289,8 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
   }
 
   /**
-   * Whether a source sends a picture. `hasPicture` alone isn't enough, because it stays true for a moment after a
-   * source has gone.
+   * Whether any connected source sends a picture. `hasPicture` alone isn't enough, because it stays true for a moment
+   * after a source has gone.
    */
   get #isPictureThere(): boolean {
     return this.#slots.size > 0 && (this.#session?.hasPicture ?? false);
@@ -320,14 +321,17 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
   }
 
   /**
-   * Called when this PC can't receive the phone's stream, and so can't tell whether the phone still sends. Source A
-   * then counts as connected as long as the studio sends a picture.
+   * Called when the app can't find out whether the phone still sends. The phone's picture comes through the studio as
+   * source A, so source A counts as connected as long as the studio sends.
    */
   phoneUnheard(): void {
     this.#phoneJudge.forget();
   }
 
-  /** Ends the program if its only source won't come back. Viewers must then not see the Connection Lost card. */
+  /**
+   * Ends the program if source A was its last source and has been turned off. Otherwise, viewers would see the
+   * Connection Lost card although source A won't come back.
+   */
   #endIfTurnedOff(): boolean {
     const isOver = this.#isATurnedOff && this.#slots.size === 0 && this.#session?.switcher.lastOnAir !== 'B';
     if (isOver && this.#unseenMs > 0) this.#grace.postpone(this.#unseenMs, () => this.#endIfTurnedOff());
@@ -384,7 +388,8 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
 
   /**
    * Called when the main process stood still for `stallMs` milliseconds. If the studio sent nothing in this time, it
-   * doesn't count as lost. If a phone sent nothing, the phone can still count as lost.
+   * doesn't count as lost. A phone that sent nothing can still count as lost, because its connection may really have
+   * broken.
    */
   forgiveStall(stallMs: number): void {
     if (!this.#session || !(stallMs > 0) || !Number.isFinite(stallMs)) return;
@@ -474,7 +479,8 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
   }
 
   async cardFits(): Promise<void> {
-    // Lets the switcher finish its current step, because the switcher may be about to ask for a new card.
+    // If the program has just got another size, the switcher is about to order a new card. Lets the switcher do so
+    // first, because this function would otherwise not wait for the new card.
     await Promise.resolve();
     await this.#fitting;
   }

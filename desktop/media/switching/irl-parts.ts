@@ -1,4 +1,4 @@
-/** Connects the switcher and the phone's streams to the broadcast. */
+/** Creates the switcher, and the functions that fetch the phone's stream from the relay. */
 import type { StartFfmpeg } from '#platform/os/ffmpeg.ts';
 import { RtmpPushClient } from '#platform/rtmp/index.ts';
 import type { HostCalls, Remote } from '#protocol/engine-methods.ts';
@@ -59,7 +59,8 @@ export function createPhonePulls(
     rtmpListenPort,
     destPath: SOURCE_A,
     // Returns false while the studio runs, because the studio fetches the phone's picture itself. Also returns false
-    // while the streamer's OBS is on air without the switcher, because the phone's picture would interrupt this OBS.
+    // while the streamer's OBS is on air without the switcher. The phone's picture would start the switcher, and the
+    // change to the switcher would interrupt the broadcast.
     mayPull: () => engine.mode() === '2b' && (engine.broadcast.programPath?.startsWith(`/${PROGRAM_APP}/`) ?? true),
     isForViewers: true,
     startFfmpeg,

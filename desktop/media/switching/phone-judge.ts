@@ -24,7 +24,10 @@ export class PhoneJudge {
     return this.#isListenedTo;
   }
 
-  /** Lets the studio's picture decide whether source A is alive, until the phone's own stream delivers data again. */
+  /**
+   * Forgets that the phone's own stream has arrived. Until this stream delivers data again, the app checks the studio's
+   * picture to find out whether source A works.
+   */
   forget(): void {
     this.#isListenedTo = false;
   }

@@ -14,7 +14,7 @@ export interface ReconnectGraceWorld {
 export class ReconnectGrace {
   #timer: NodeJS.Timeout | undefined;
   #isPictureDue = false;
-  /** Whether viewers see the card at the moment, and the lost sources have time to come back. */
+  /** Whether viewers see the Connection Lost card while the app waits for lost sources to come back. */
   #isCardHeld = false;
 
   constructor(private readonly world: ReconnectGraceWorld) {}
@@ -46,10 +46,7 @@ export class ReconnectGrace {
     if (!this.#timer) this.#wait(ms, then);
   }
 
-  /**
-   * Ends the broadcast. If a source sends pictures, waits a moment first: if the source goes on air in time, the
-   * broadcast doesn't end.
-   */
+  /** Ends the broadcast, unless a source that already sends pictures goes on air within a moment. */
   giveUp(): void {
     if (this.world.isPictureThere()) this.#wait(PICTURE_DUE_MS, this.world.onOver);
     else this.world.onOver();

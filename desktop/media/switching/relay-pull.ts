@@ -6,8 +6,8 @@ import { forLiveOutput } from '../live-output.ts';
 const RETRY_MS = 2000;
 const GUARD_CHECK_MS = 3000;
 /**
- * How often the app checks whether the studio has started. The app must then stop fetching the phone's picture, because
- * the picture arrives at an address that the studio needs.
+ * How often the app checks whether the studio has started. Once the studio runs, the app must stop fetching the phone's
+ * picture, because both pictures would arrive at the same address.
  */
 const YIELD_CHECK_MS = 100;
 const KILL_AFTER_MS = 800;
@@ -83,8 +83,8 @@ export class RelayPull {
       onLine(line) {
         isConnected ||= line.includes('Input #0') || line.includes('Stream #');
         lastLine = line;
-        // ffmpeg copies only the tracks that the phone's stream had at first. If the phone has turned on its camera or
-        // its microphone since, viewers need a new ffmpeg.
+        // ffmpeg copies only the tracks that the phone's stream had at first. If the phone turns on its camera or its
+        // microphone later, the app restarts ffmpeg, so that viewers get the new track.
         if (isForViewers && /\] New (?:video|audio) stream /.test(line)) ffmpeg.quit({ killAfterMs: KILL_AFTER_MS });
       },
       onExit: (exit) => {
@@ -94,7 +94,8 @@ export class RelayPull {
         // Writes to the log why the phone's picture can't be fetched. Nothing is wrong if the app itself has ended
         // ffmpeg to make way for the studio.
         else if (this.#mayPull) this.#sayWhyNot(relayUrl, exit, lastLine);
-        // A working ffmpeg first prints its name. When memory is short, Windows ends ffmpeg even before that.
+        // An ffmpeg that has printed nothing, not even its name, never really ran. For example, Windows ends ffmpeg at
+        // once when memory is short.
         if (lastLine === '') this.options.onCannotRun?.();
         this.#pullIn(RETRY_MS, relayUrl);
       },

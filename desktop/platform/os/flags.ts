@@ -34,9 +34,7 @@ export interface ManagedObsFlags {
   readonly vertical: boolean;
   /** Whether the hidden OBS itself streams to Twitch, in several sizes. */
   readonly twitchEnhanced: boolean;
-  /**
-   * Whether the profile of the hidden OBS is kept outside OBS's own folder. An update of the app deletes that folder.
-   */
+  /** Whether the profile of the hidden OBS is kept outside OBS's install folder, which an update of the app deletes. */
   readonly relocatesConfig: boolean;
   /** Whether the window of the app's own OBS stays visible, for developers. */
   readonly showsWindow: boolean;

@@ -26,8 +26,9 @@ export function maskSecrets(text: string, secrets: readonly string[] = []): stri
 }
 
 /**
- * Masks the address of a streaming server, so that the address can be shown. In a web address, any part after the host
- * may be the stream key. A long text that is no address may be the key itself, entered in the wrong field.
+ * Hides the parts of a streaming server's address that may be secret, so that the rest can be shown. In a web address,
+ * any part after the host may be the stream key. A long text that is no address may be the key itself, entered in the
+ * wrong field.
  */
 export function maskServer(address: string, secrets: readonly string[] = []): string {
   if (!address.includes('://') && address.length >= DISTINCTIVE_LENGTH) return MASK;

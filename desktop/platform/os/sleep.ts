@@ -1,6 +1,7 @@
-/** Waits for a while without keeping the process running. */
-
-/** Resolves after `ms` milliseconds, or as soon as `until` is aborted. Never rejects. */
+/**
+ * Resolves after `ms` milliseconds, or as soon as `until` is aborted. Never rejects. If the process has nothing else
+ * left to do, the process ends without waiting.
+ */
 export function sleep(ms: number, until?: AbortSignal): Promise<void> {
   return new Promise((resolve) => {
     if (until?.aborted) return resolve();

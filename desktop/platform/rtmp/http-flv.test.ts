@@ -61,7 +61,7 @@ test.each([
 test('a player that stops reading is dropped', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { client, port } = await startStream(100);
-  await get(port); // The player never reads the answer.
+  await get(port); // Connects a player that never reads the stream.
   client.pushVideo(keyFrame(1), 0);
   for (let time = 1; time <= 15; time++) client.pushVideo(laterFrame(2, 1e6), time);
   await eventually(() => warn.mock.calls.flat()).toEqual(['[rtmp] an HTTP player was dropped: it stopped reading']);

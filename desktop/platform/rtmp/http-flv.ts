@@ -35,8 +35,9 @@ export function createHttpFlvServer(streams: Streams, { allowOrigin }: HttpFlvOp
 }
 
 /**
- * Tells whether a player may get the stream. An attacker can point a domain at this PC, and a page on that domain then
- * sends no Origin header, but its Host header still names the domain.
+ * Tells whether a player may get the stream. The Origin header names the website that asks. If an attacker has pointed
+ * a domain at this PC, pages on that domain send no Origin header, so the function also checks the domain in the Host
+ * header.
  */
 function mayRead({ origin, host }: http.IncomingHttpHeaders, allowOrigin: string): boolean {
   const isAllowed = origin === undefined || allowOrigin === '*' || origin === allowOrigin;

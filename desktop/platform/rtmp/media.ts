@@ -10,7 +10,8 @@ const ECMA_ARRAY = 8;
 const METADATA = encodeAmf0('onMetaData');
 const LEGACY_AAC = 10;
 const ENHANCED_AUDIO = 9;
-// The numbers by which FLV files name the codecs AVC, HEVC and AV1. Those of HEVC and AV1 are not official.
+// The video codecs whose streams begin with a header: AVC, HEVC and AV1, by their numbers in FLV files. The numbers of
+// HEVC and AV1 are not official.
 const CODECS_WITH_HEADER = [7, 12, 13];
 const MULTITRACK_VIDEO = 6;
 const MULTITRACK_AUDIO = 5;

@@ -5,8 +5,8 @@
  */
 
 /**
- * Adds the id of this process to the address of a stream. After a restart, the app refuses the old address, because the
- * id has changed.
+ * Adds the id of this process to a stream's address, for the ffmpegs that this process starts. After a restart, the app
+ * refuses every ffmpeg that still uses the old id.
  */
 export const forOwnReader = (url: string): string => `${url}?reader-of=${process.pid}`;
 

@@ -168,8 +168,8 @@ function statusOf(info: AmfValue): { code?: string; level?: string } {
 }
 
 /**
- * Returns the format of the stream. The stream begins with metadata that names the tracks, so that players know for
- * which tracks to wait.
+ * Returns the format in which this client sends its stream. The stream begins with metadata that names the tracks, so
+ * that whoever plays the stream knows for which tracks to wait.
  */
 function publishFormat(streamId: number): ReaderFormat {
   const { encode } = mediaFormat(streamId);

@@ -226,7 +226,7 @@ export interface ShellDesktop {
    * nor https:.
    */
   readonly openInBrowser: (url: string) => boolean;
-  /** Returns the area of each connected display that no taskbar covers. */
+  /** Returns, for each connected display, the area that no taskbar covers. */
   readonly workAreas: () => Rectangle[];
   /**
    * Calls `listener` when the user presses the keys, even in another program. Returns false if another program already
@@ -234,7 +234,7 @@ export interface ShellDesktop {
    */
   readonly registerShortcut: (accelerator: string, listener: () => void) => boolean;
   readonly unregisterShortcut: (accelerator: string) => void;
-  /** Keeps the system from suspending the app until the app ends. Returns a number for the log. */
+  /** Forbids the system to suspend the app while the app runs. Returns an id that is only written to the log. */
   readonly blockSuspension: () => number;
   /** Whether the app starts with exactly these arguments when the user signs in to the PC. */
   readonly opensAtLogin: (args: readonly string[]) => boolean;
@@ -330,8 +330,8 @@ export interface UtilityProcess {
   /** The connection to the child process. Messages to the child process wait until `handOverPort` is called. */
   readonly port: Port;
   /**
-   * Lets the child process use the connection `port`. Call this function only after the child process has started,
-   * because an earlier message could be lost.
+   * Lets the child process use the connection `port`. Call this function only after the child process has started.
+   * Otherwise, the message that hands over the connection could be lost.
    */
   readonly handOverPort: () => void;
   readonly onStart: (listener: () => void) => void;

@@ -22,7 +22,10 @@ export interface AppWindows {
 }
 
 const WORKER = 'app-windows.js';
-/** Waits until Chromium has given the extension its functions, which can take a moment longer on a busy machine. */
+/**
+ * A script that waits until Chromium has given its functions (`chrome`) to the app's own extension. On a busy machine,
+ * the extension starts before it has these functions.
+ */
 const HAS_FUNCTIONS = `new Promise((resolve) => {
   const look = () => (typeof chrome === 'undefined' ? setTimeout(look, 10) : resolve());
   look();

@@ -21,8 +21,8 @@ export async function linkBridge(
 ): Promise<BridgeLink> {
   let url = '';
   /**
-   * The JavaScript context in which the app's own script runs in the current page. A later page can get the same
-   * `contextId`, but always gets a new object.
+   * The JavaScript context in which the app's own script runs in the current page. Compare this object and not its
+   * `contextId`, because a later page can get the same `contextId`.
    */
   let world: { readonly contextId: number } | undefined;
 

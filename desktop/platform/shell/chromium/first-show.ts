@@ -1,13 +1,14 @@
 /**
- * Chromium can't open hidden windows, so a window opens and loads its page only when the app shows the window. The app
- * may wait for a loaded page before it shows a window, so this file reports at once that the page is loaded.
+ * Chromium can't open hidden windows, so a window opens and loads its page only when the app shows the window. But the
+ * app may wait for the loaded page before it shows the window. This file therefore reports the page as loaded at once;
+ * otherwise, the app would wait forever.
  */
 import type { Events } from '../events.ts';
 import type { WindowEvents, WindowOptions } from '../shell.ts';
 
 /**
- * How long the app waits before it opens a splash screen. A splash screen that is closed earlier never opens, because
- * it would only flicker.
+ * How long the app waits before it opens a splash screen. If the app is ready earlier, the splash screen never opens,
+ * because it would only flicker.
  */
 const SPLASH_AFTER_MS = 500;
 

@@ -31,8 +31,8 @@ export function createFrame(firstBounds: Rectangle, control: FrameControl, emit:
   const applyState = () => {
     if (!isVisible) return;
     if (isMinimized) return control.setState('minimized');
-    control.setState('normal');
     // Chromium can't maximize a minimized window, so the window becomes normal first.
+    control.setState('normal');
     if (isMaximized) control.setState('maximized');
   };
 

@@ -11,8 +11,8 @@ import type { DevTools } from './devtools.ts';
 const REQUEST_LIMIT_MS = 1000;
 
 /**
- * Closes a window that a page has opened. Before that, the window runs until it requests something, and this request is
- * refused. If the window never ran, the page that opened it would stand still.
+ * Closes a window that a page has opened. The page would hang if its new window never began to load. The app therefore
+ * lets the window begin, refuses its first request, and then closes it.
  */
 export function closePopup(devtools: DevTools, targetId: string, sessionId: string): void {
   const popup = devtools.session(sessionId);

@@ -16,9 +16,9 @@ export interface ChromiumOptions {
   readonly userDataDir: string;
   readonly version: string;
   readonly isPackaged?: boolean;
-  /** Whether the app's windows are visible, if the PC has a display. */
+  /** Whether the app's windows open on the PC's display. If the PC has no display, the windows are always invisible. */
   readonly wantsRealWindows?: boolean;
-  /** The area of each display that no taskbar covers. Only used if Chromium runs without visible windows (headless). */
+  /** For each display, the area that no taskbar covers. Only used if Chromium runs without visible windows (headless). */
   readonly workAreas?: readonly Rectangle[];
   /** Is called after the app has quit, to end this Node process. */
   readonly endProcess?: () => void;
