@@ -6,7 +6,7 @@ import { execFileSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { root } from './setup.mjs';
 
 const SOURCES = { 'shared/chatlog/scan': 'SCAN_CODE', 'shared/game-state/vision/zncc/sums': 'SUMS_CODE' };
@@ -20,7 +20,7 @@ for (const [path, name] of Object.entries(SOURCES)) {
   const digest = createHash('sha256').update(readFileSync(source)).digest('hex');
   writeFileSync(
     join(root, `${path}-code.ts`),
-    `/** The script scripts/make-wasm-code.mjs has compiled this code from a file with the SHA-256 ${digest}. */
+    `/** The script scripts/make-wasm-code.mjs has compiled this code from ${basename(source)}, whose SHA-256 is ${digest}. */
 export const ${name} =
 ${parts.map((part) => `  '${part}'`).join(' +\n')};
 `,

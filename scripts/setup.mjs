@@ -107,7 +107,10 @@ function installPrograms(wanted) {
   return attempt('apt-get', ['-qq', 'update'], quietly) === 0 && attempt('apt-get', ['-qq', ...install], quietly) === 0;
 }
 
-/** @param {'run' | 'test'} purpose */
+/**
+ * Installs the missing programs and npm packages for running the app ("run"), or for its tests as well ("test").
+ * @param {'run' | 'test'} purpose
+ */
 export function setUp(purpose) {
   const wanted = purpose === 'test' ? { ...programs.run, ...programs.test } : programs.run;
   if (!installPrograms(wanted)) process.exit(1);

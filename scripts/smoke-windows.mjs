@@ -46,7 +46,7 @@ function installNodeAndFfmpeg() {
     return existsSync(about) && JSON.parse(readFileSync(about, 'utf8')).version === version;
   });
   const wanted = Object.entries(PROGRAMS).map(([name, version]) => `${name}@${version}`);
-  // `--force` makes npm install packages for Windows on Linux.
+  // Without `--force`, npm on Linux refuses to install packages that are meant for Windows.
   const options = ['--prefix', folder, '--no-save', '--force', '--silent'];
   return isCurrent || attempt('npm', ['install', ...options, ...wanted]) === 0;
 }

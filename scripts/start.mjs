@@ -35,7 +35,7 @@ if (isLinux) {
 const args = ['--local', ...process.argv.slice(2)];
 const hasDisplay = !isLinux || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
 if (!hasDisplay) args.push('--remote-debugging-port=9222');
-// The folder for the app's settings, sign-in and log. An app that is installed on this machine uses another folder.
+// The folder for the app's settings, sign-in and log. An installed copy of this app uses another folder.
 const folder = join(root, 'dist/user-data');
 mkdirSync(folder, { recursive: true });
 // VESK_DRAWS_PAGES makes OBS on Linux show the web pages in scenes. Each page needs a Chromium of its own, but the

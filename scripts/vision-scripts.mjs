@@ -11,9 +11,9 @@ const folder = join(root, 'shared/game-state/vision');
 /**
  * Returns the property of the global object `VeskVision` that holds a script's functions, for example `calibSearch` for
  * `vision-calib-search.ts`.
+ * @param {string} file
  */
-const keyOf = (/** @type {string} */ file) =>
-  file.replace(/^.*vision-|\.ts$/g, '').replace(/-(\w)/g, (_, letter) => letter.toUpperCase());
+const keyOf = (file) => file.replace(/^.*vision-|\.ts$/g, '').replace(/-(\w)/g, (_, letter) => letter.toUpperCase());
 
 /**
  * Makes each script take the functions of the other scripts from the global object `VeskVision`. Otherwise, each script

@@ -22,8 +22,8 @@ export type OwnerPresence = 'signed in' | 'still live' | 'away';
 
 export interface StopFanOutOptions {
   /**
-   * Whether the studio stays ready for the next Go Live. The media process ignores this option, because the studio
-   * always stays ready.
+   * Asks that the studio stays ready for the next Go Live. The option has no effect, because the studio always stays
+   * ready.
    */
   readonly rehold?: boolean;
 }

@@ -86,8 +86,8 @@ export interface DotaLaunchOptionWizard {
 export interface TitleInstall extends Omit<CfgInstallResult, 'message'> {
   readonly message: string | null;
   /**
-   * Whether to warn the streamer that the config file could not be installed. Null if the file is installed.
-   * "not_owned" means that the game itself isn't installed, which needs no warning.
+   * How serious it is that the game's config file is missing: the streamer gets a "warning", or the game itself isn't
+   * installed ("not_owned") and needs no file. Null if the file is installed.
    */
   readonly severity: null | 'not_owned' | 'warning';
   /** The config files that could not be written. */

@@ -85,7 +85,7 @@ export interface LocalMediaStatus extends Omit<MediaHelperStatus, 'attempt'> {
   readonly attempt?: number;
 }
 
-/** Whether the app tells the service which track the player with the id `sessionId` plays. */
+/** Whether the app tells the service what a music player plays, and the id of this player. */
 export interface NowPlayingPush {
   readonly enabled: boolean;
   readonly sessionId: string;

@@ -38,7 +38,7 @@ export interface EventMessage {
 
 export type MediaMessage = CallMessage | ReplyMessage | EventMessage;
 
-/** The connection between the main process and the media process, as each of them uses it. */
+/** One end of the connection between the main process and the media process. Both ends have the same functions. */
 export interface MediaPort {
   /** Sends a message. Throws if the message can't be sent. */
   post(message: MediaMessage): void;

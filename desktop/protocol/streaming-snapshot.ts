@@ -16,7 +16,7 @@ export interface DestinationRow {
   readonly status: DestinationStatus;
   readonly startedAt: number | null;
   readonly bytes: number;
-  /** The bitrate in kbit/s, as a text without the unit, such as "4500.2". */
+  /** The bitrate of the stream to this destination in kbit/s, as a text without the unit, such as "4500.2". */
   readonly bitrate: string | null;
   readonly fps: string | null;
   readonly drops: number;
@@ -94,13 +94,16 @@ export interface ShadowState {
    */
   readonly isGoLiveForObs: boolean;
   readonly streamerObs: StreamerObsState;
-  /** Whether an earlier Stop will keep the streamer's OBS off air again if the streamer cancels the latest Go Live. */
+  /**
+   * Whether a Go Live has suspended an earlier Stop that kept the streamer's OBS off air. If the streamer cancels this
+   * Go Live, the Stop counts again.
+   */
   readonly isObsStopSuspended: boolean;
   /** Whether the streamer's OBS sends its picture to the app now, on air or not. */
   readonly isObsSending: boolean;
   /**
-   * A text that tells the streamer why viewers don't see their OBS, although OBS itself says that it is live. Null if
-   * there is nothing to tell.
+   * A text that tells the streamer why viewers don't see the streamer's OBS, although OBS itself says that it is live.
+   * Null if there is nothing to tell.
    */
   readonly obsHeldBecause: string | null;
 }

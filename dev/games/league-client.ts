@@ -33,8 +33,8 @@ export interface LeagueClient {
   /** The method and path of each request that the client has received, including requests that it refused. */
   readonly heard: readonly string[];
   /**
-   * Returns how many bytes the stand-in has received from the app since its certificate last changed. The bytes of a
-   * connection count only after the connection has closed.
+   * Returns how many bytes the simulated League client has received from the app since its certificate last changed.
+   * The bytes of a connection count only after the connection has closed.
    */
   readonly bytesHeard: () => number;
   readonly subscribers: () => number;

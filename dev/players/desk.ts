@@ -41,8 +41,8 @@ export async function startMusicDesk({ folder, songSeconds, hasMixer = false }: 
   const songs = await Promise.all(SONGS.map((song, index) => makeSong(join(folder, String(index)), song, songSeconds)));
   const programs: ChildProcess[] = [];
   const variables = { ...process.env, ...env, XDG_RUNTIME_DIR: folder };
-  // Starts a program that Ctrl+C doesn't end. The program ends at the latest when this process ends. The D-Bus must run
-  // until the app has quit, because the app's browser and OBS can't run without it.
+  // Starts a program that Ctrl+C doesn't end, because the app needs the program until the app has quit. For example,
+  // Chromium and OBS can't run without the D-Bus. The program ends at the latest when this process ends.
   const start = (...command: string[]) =>
     programs.push(
       spawn('setpriv', ['--pdeathsig', 'TERM', ...command], { stdio: 'ignore', env: variables, detached: true }),

@@ -19,7 +19,7 @@ export interface Player {
   readonly id: string;
   readonly busName: string;
   readonly properties: Readonly<Record<string, unknown>>;
-  /** When the properties were read from the player, in milliseconds since the epoch. */
+  /** When `properties` was read from the music player, in milliseconds since 1970. */
   readonly toldAt: number;
 }
 

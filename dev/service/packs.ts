@@ -5,7 +5,7 @@
 import type { RoutedRequest } from './request.ts';
 
 export interface Packs {
-  /** The description of each game's screen, by the game's short name, such as `apex`. */
+  /** The data that the app needs to recognise each game's screen, by the game's short name, such as `apex`. */
   readonly packs: Map<string, unknown>;
 }
 

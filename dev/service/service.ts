@@ -27,8 +27,7 @@ export interface Service {
    */
   readonly state: ServiceState;
   /**
-   * Creates another account and returns its data. The service uses the data for requests with the cookie of this
-   * account.
+   * Creates another account and returns its data. Requests with the cookie of this account read and change this data.
    */
   readonly addAccount: (id: string) => ServiceState;
   /** The latest requests, oldest first, including those that the service refused. */

@@ -13,8 +13,8 @@ export interface SinkOptions {
   /** The address of this machine on which the server listens. */
   readonly host?: string;
   /**
-   * The port on which the server listens. The default is a port that the system gives to no other program, so that
-   * `restart` can open it again.
+   * The port on which the server listens. The default lies outside the range from which the system picks ports for
+   * other programs, so that `restart` can open the same port again.
    */
   readonly port?: number;
   /** The folder in which the server records each broadcast as an FLV file. */

@@ -156,8 +156,8 @@ export function compileAudioMatrix(buses: unknown, outputs: unknown, cells: unkn
 }
 
 /**
- * Returns the tracks for each source of sound in OBS. A source that is on no track is left out, so OBS keeps the
- * source's old tracks.
+ * Returns the tracks for each source of sound in OBS. A source without any track is left out, and keeps the tracks that
+ * it has in OBS.
  */
 export function obsTrackAssignmentsToInputTracks(
   buses: unknown,

@@ -5,7 +5,7 @@ import { type AudioPlan, compileAudioMatrix, DEST_PREFIX, VOD } from './audio-ma
 /** The usual track for a destination. It has all sounds and is sent on unchanged. */
 export const DEFAULT_PLAN: AudioPlan = Object.freeze({ trackIndex: 0, reencode: false, codec: 'copy' });
 
-/** Returns how many audio tracks the program has if it is sent with the protocol RTMP, which allows only one. */
+/** Returns 1, because a program that is sent with the protocol RTMP can have only one audio track. */
 export function audioTrackCount(): number {
   return 1;
 }

@@ -8,7 +8,9 @@ import { assignTracks, MAX_TRACKS, trackBit, type TrackAssignment } from './audi
 export { MAX_TRACKS };
 
 export const STREAM_TRACK = 1;
-/** The audio track that OBS records if the recording gets no music. */
+/**
+ * The audio track without the streamer's music. OBS records this track if the streamer wants no music in the recording.
+ */
 export const REC_TRACK = 2;
 
 export interface RecordingTrackPlan {

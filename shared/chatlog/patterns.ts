@@ -61,8 +61,8 @@ function patternOf(letters: readonly Letter[]): Uint8Array {
 }
 
 /**
- * Returns the longest part of the text that a single search pattern can find in both upper and lower case. A pattern
- * can find a letter and its capital only if both are written with the same number of bytes.
+ * Returns the longest part of the text that a single search pattern can find in every spelling, such as "live", "Live"
+ * and "LIVE". A letter whose capital has more or fewer bytes needs further patterns.
  */
 function longestPlainPart(letters: readonly Letter[]): readonly Letter[] {
   let longest: readonly Letter[] = [];

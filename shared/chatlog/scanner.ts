@@ -33,8 +33,8 @@ export interface Scanner {
    */
   readonly idHashes: (at: number, end: number) => { readonly hashes: Float64Array; readonly at: number };
   /**
-   * Computes a number (hash) from a message's id. If the scanner's memory holds data from a file, the function
-   * overwrites this data.
+   * Computes a number (hash) from a message's id. Overwrites the piece of a file that is in the scanner's memory, so
+   * call this function only when that piece is no longer needed.
    */
   readonly hashOf: (messageId: string) => number;
 }
@@ -72,8 +72,8 @@ export function createScanner(): Scanner {
       return { hashes: new Float64Array(memory.buffer, PIECE_AT, (out - PIECE_AT) / 8), at: stop - PIECE_AT };
     },
     hashOf(messageId) {
-      // Writes the id with JSON's escapes, as it stands in the archive's file, because the same id must always give the
-      // same hash.
+      // Writes the id with JSON's escapes, as it stands in the archive's file, because `idHashes` computes the hashes
+      // from the text of the file.
       const written = JSON.stringify(messageId).slice(1, -1);
       const { written: length } = encoder.encodeInto(written, room(3 * written.length));
       return hash(PIECE_AT, PIECE_AT + length);

@@ -7,7 +7,7 @@ import { recordOf } from '../outside-data.ts';
 import type { ArchiveFs } from './files.ts';
 import { joinPath } from './paths.ts';
 
-/** What the file `state.json` holds about the chat of one channel. Fields that this program doesn't know are kept. */
+/** What the file `state.json` holds about the chat of one channel. Fields that the app doesn't know are kept. */
 export type ChannelEntry = Readonly<Record<string, unknown>>;
 
 export interface StateFileWorld {

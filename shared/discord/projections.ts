@@ -88,7 +88,7 @@ function ownValue(from: object, key: ProjectionKey): unknown {
   return Object.hasOwn(from, key) ? Reflect.get(from, key) : undefined;
 }
 
-/** Returns a valid value for a setting. A value that isn't allowed counts as off. */
+/** Returns a valid value for one of the settings of a Discord server. A value that isn't allowed counts as off. */
 function coerce(key: ProjectionKey, value: unknown): DiscordProjections[ProjectionKey] {
   if (key === 'clips') {
     const gate = asText(value ?? '');

@@ -17,7 +17,7 @@ export const GSI_APPIDS: ReadonlyMap<number, 'cs2' | 'dota2'> = new Map([
   [570, 'dota2'],
 ]);
 
-/** What the phases of a CS2 match mean. The game sends the names as `map.phase`. */
+/** What the phases of a CS2 match mean. The game sends the name of the current phase as `map.phase`. */
 export const CS2_PHASES: ReadonlyMap<string, GsiPhase> = new Map<string, GsiPhase>([
   ['gameover', { state: 'post_match', windowClass: 'match_end' }],
   ['intermission', { state: 'halftime', windowClass: 'halftime' }],
@@ -25,7 +25,7 @@ export const CS2_PHASES: ReadonlyMap<string, GsiPhase> = new Map<string, GsiPhas
   ['live', { state: 'in_match' }],
 ]);
 
-/** What the phases of a Dota 2 match mean. The game sends the names as `map.game_state`. */
+/** What the phases of a Dota 2 match mean. The game sends the name of the current phase as `map.game_state`. */
 export const DOTA_STATES: ReadonlyMap<string, GsiPhase> = new Map<string, GsiPhase>([
   ['DOTA_GAMERULES_STATE_POST_GAME', { state: 'post_match', windowClass: 'match_end' }],
   ['DOTA_GAMERULES_STATE_GAME_IN_PROGRESS', { state: 'in_match' }],
@@ -70,8 +70,8 @@ export function parseGsi(payload: unknown): GameStateReport | null {
 }
 
 /**
- * Returns the event that tells the service about a break in the game. The break before a match is reported only if the
- * game tells how long the break will last.
+ * Returns the event "window_open", which tells the service that a break in the game has begun. The break before a match
+ * is reported only if the game tells how long the break will last.
  */
 function openWindow(windowClass: AdWindowClass, countdowns: unknown): Pick<GameStateReport, 'event' | 'window'> {
   if (windowClass !== 'pre_match') return { event: 'window_open', window: { class: windowClass } };

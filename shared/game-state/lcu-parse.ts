@@ -6,7 +6,10 @@ import type { AdGameState, AdWindowClass, GameStateReport } from './report.ts';
 
 export interface LcuPhase {
   readonly state: AdGameState;
-  /** Tells which kind of break the player has, such as "match_end". Undefined if the player has no break. */
+  /**
+   * The kind of break in the game, such as "match_end". Ads can run during a break. Undefined for a phase without a
+   * break.
+   */
   readonly windowClass?: AdWindowClass;
 }
 

@@ -46,8 +46,8 @@ export interface AdGameWindow<Class = AdWindowClass> {
 }
 
 /**
- * Counts how often the app recognised an event in the game's picture correctly, missed it, or saw an event that never
- * happened.
+ * Counts the events that the app saw in the game's picture and that the game also reported (`hits`), the events that
+ * only the game reported (`misses`), and the events that only the app saw (`phantoms`).
  */
 export interface ShadowCounts {
   readonly hits: number;
@@ -180,8 +180,8 @@ function visionFields(report: Readonly<Record<string, unknown>>): Pick<GameState
 }
 
 /**
- * Returns the numbers of correct, missed and wrongly recognised events. Returns undefined if a number is missing or
- * wrong, or if nothing was counted.
+ * Reads the field `shadow` of a report. Returns undefined if one of its three numbers is missing or wrong, or if all
+ * three are 0.
  */
 function shadowOf(value: unknown): ShadowCounts | undefined {
   if (!isRecord(value) || Object.keys(value).length !== SHADOW_KEYS.length) return undefined;

@@ -6,7 +6,10 @@ export interface PictureSize {
 }
 
 const MAX_SIDE = 8192;
-/** The frame rates that are believed. Some encoders write a number that has nothing to do with their frame rate. */
+/**
+ * The app ignores a frame rate outside these limits, because some encoders write a number that has nothing to do with
+ * their frame rate.
+ */
 const USUAL_FPS = { least: 5, most: 120 };
 const OWN_PIXEL_SHAPE = 255;
 const PROFILES_WITH_CHROMA = new Set([100, 110, 122, 244, 44, 83, 86, 118, 128, 138, 139, 134, 135]);
@@ -46,7 +49,7 @@ function read<T>(sps: Uint8Array | undefined, readFrom: (bits: BitReader) => T):
 function readSize(bits: BitReader): PictureSize {
   const profile = bits.unsigned(8);
   bits.unsigned(16); // Skips the constraint flags and the level.
-  bits.golomb(); // Skips the id of the header.
+  bits.golomb(); // Skips the field `seq_parameter_set_id`.
   if (PROFILES_WITH_CHROMA.has(profile)) skipChromaFields(bits);
   bits.golomb(); // Skips the field `log2_max_frame_num`.
   skipPictureOrder(bits);

@@ -7,7 +7,7 @@ import { DEFAULT_RECONNECT_GRACE_SEC } from './cards/connection-card.ts';
 import {
   DelayPipe,
   NO_DELAY,
-  NO_STUDIO,
+  NO_PROGRAM,
   type AppendOptions,
   type AppendReply,
   type DelayReply,
@@ -28,8 +28,8 @@ import { DELAY_MAX_SEC } from './switcher-mode.ts';
 export type { ProgramPublisher };
 
 /**
- * Tells that the program is to show something else. If `to` is "FB", the program has already changed to the Connection
- * Lost card. If `to` is a source, the change waits for the source's next key frame.
+ * Announces that the program will change to the source `to`, at the next key frame of this source. If `to` is "FB", the
+ * program has already changed to the Connection Lost card.
  */
 export interface SwitchEvent {
   /** When the app decided to change the source, in milliseconds since 1970. */
@@ -76,7 +76,9 @@ export interface IrlSessionOptions extends Pick<
 }
 
 const TICK_MS = 250;
-/** The time between two moments at which the card or the delayed program is sent on, in milliseconds. */
+/**
+ * How many milliseconds pass until the app sends the next part of the Connection Lost card or of the delayed program.
+ */
 const FB_FRAME_MS = 33;
 const PENDING_SWITCH_TIMEOUT_MS = 4000;
 
@@ -252,7 +254,7 @@ export class IrlSession {
   setDelay(sec: number, options?: { jumpCutConfirmed?: boolean }): DelayVerdict {
     const verdict = this.delay?.setTarget(sec, options);
     this.#updatePumps();
-    return verdict ?? { ...NO_STUDIO, targetSec: 0, clamped: false };
+    return verdict ?? { ...NO_PROGRAM, targetSec: 0, clamped: false };
   }
 
   delayState(): DelayState {
@@ -262,23 +264,23 @@ export class IrlSession {
   drainDelay(): DelayReply {
     const reply = this.delay?.drain();
     this.#updatePumps();
-    return reply ?? NO_STUDIO;
+    return reply ?? NO_PROGRAM;
   }
 
   cutDelay(): DelayReply {
-    return this.delay?.cutNow() ?? NO_STUDIO;
+    return this.delay?.cutNow() ?? NO_PROGRAM;
   }
 
   setDelayCardTags(tags: readonly FlvTag[]): DelayReply {
-    return this.delay?.setCardTags(tags) ?? NO_STUDIO;
+    return this.delay?.setCardTags(tags) ?? NO_PROGRAM;
   }
 
   setDelayCountdownTags(tags: readonly FlvTag[]): DelayReply {
-    return this.delay?.setCountdownTags(tags) ?? NO_STUDIO;
+    return this.delay?.setCountdownTags(tags) ?? NO_PROGRAM;
   }
 
   appendDelayCardTags(tags: readonly FlvTag[], options?: AppendOptions): AppendReply {
-    return this.delay?.appendCardTags(tags, options) ?? { ...NO_STUDIO, pending: 0 };
+    return this.delay?.appendCardTags(tags, options) ?? { ...NO_PROGRAM, pending: 0 };
   }
 
   /**

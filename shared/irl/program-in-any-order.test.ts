@@ -16,11 +16,11 @@ const EVENTS = 25;
 const START = 1_000_000;
 const STEP_MS = 100;
 const HANG_MS = 5000;
-/** How long a source may send steadily until viewers must see it, in milliseconds. */
+/** The longest time for which viewers may see no source although a source sends steadily, in milliseconds. */
 const SHOWN_AFTER_MS = 25_000;
 /**
- * How many seconds a source may have to wait until viewers see it, if its picture has another size than the program.
- * The source that viewers saw most recently never has to wait for this reason.
+ * How many seconds longer viewers may wait for a source whose picture has another size than the program. The source
+ * that viewers saw most recently is shown without this extra wait.
  */
 const GRACE_SEC = 20;
 
@@ -226,7 +226,7 @@ function createScenario(seed: number) {
     }
   }
 
-  /** The last time at which viewers saw a source. The card of a stream delay counts as a source. */
+  /** Since when viewers have seen neither a source nor the card of a stream delay. */
   let missingSince = now;
 
   /** Simulates that the app stands still and then gets at once everything that was sent in the meantime. */

@@ -6,7 +6,7 @@ import { audioHeaderAfter, classifyAudio, classifyVideo, pictureSizeIn, type Flv
 import { isRealKeyframe } from './program-output.ts';
 import type { CompositeCanvas } from './source-switcher.ts';
 
-/** Sends one stream to the address that its constructor was given. */
+/** Sends one stream to an address that is set when the publisher is created. */
 export interface ProgramPublisher {
   startPush(): void;
   pushVideo(payload: Uint8Array, timestamp: number): void;

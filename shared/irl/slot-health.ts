@@ -60,12 +60,15 @@ export class SlotHealth {
     return { ...this.sample, lastTagAt: Math.min(this.sample.lastTagAt, this.#pictureAt) };
   }
 
-  /** Called when the source begins a new stream. Nothing can be shown before the first key frame of that stream. */
+  /**
+   * Forgets that the source had a picture, because the source begins a new stream. Nothing can be shown before the
+   * first key frame of that stream.
+   */
   forgetPicture(): void {
     this.#pictureAt = undefined;
   }
 
-  /** Called when the source is gone. Its highest bitrate and its first key frame interval are kept. */
+  /** Forgets the measurements of a source that is gone, except its highest bitrate and its first key frame interval. */
   forget(): void {
     this.sample = undefined;
     this.forgetPicture();

@@ -16,8 +16,8 @@ const TICK_MS = 250;
 type Feeds = Record<string, string>;
 
 /**
- * Lets the sources send, asks `SourcePolicy` every 250 milliseconds and obeys each answer at once. Returns each change
- * of the source with its time in milliseconds.
+ * Lets the sources send, asks `SourcePolicy` every 250 milliseconds and obeys each answer at once. Returns each switch
+ * to another source, with its time in milliseconds and its reason.
  */
 function play(policy: SourcePolicy, feeds: Feeds, untilMs: number, during?: (at: number) => void): string[] {
   const changes: string[] = [];

@@ -29,7 +29,7 @@ export const FULL_FRAME_CAMERA: CameraSource = {
 
 export const IMPORTED_AUDIO: Scene['audio'] = { micLevel: 1, overlayLevel: 1 };
 
-/** The message to the streamer if an image was not imported. */
+/** The message to the streamer if an image was not imported because its size is unknown. */
 export const IMAGE_WITHOUT_SIZE = 'image needs explicit size (re-add in Vesk)';
 
 export type PageContent =

@@ -120,8 +120,8 @@ function withModelIds(sources: readonly SceneSource[], inputPrefix: string): rea
 }
 
 /**
- * Copies from the stored scene what OBS doesn't know: which camera is used, and which names the streamer has given to
- * the sources.
+ * Copies the streamer's choice of camera and the streamer's own names for the sources from the stored scene, because
+ * sources that were read from OBS lack both.
  */
 function carryOver(sources: readonly SceneSource[], before: readonly UncheckedSource[]): readonly SceneSource[] {
   const friendlyNames = new Map(

@@ -165,8 +165,8 @@ function classify({ id, versioned_id: versionedId, settings }: ObsData): Classif
       : { ...unsupported('image source has no file'), file: '' };
   }
   if (CAMERA_KINDS.has(kind)) return { kind, classification: 'camera-replaced' };
-  // In OBS's files, a source that shows a plain colour is called "color_source" in one field and "color_source_v3" in
-  // another.
+  // Looks for both names of the source's type: OBS's files call a plain colour, for example, "color_source" in one
+  // field and "color_source_v3" in another.
   const reason = UNSUPPORTED_REASON.get(kind) ?? UNSUPPORTED_REASON.get(filledText(versionedId) ?? '');
   return unsupported(reason ?? `${kind} isn’t supported`);
 }
@@ -187,8 +187,8 @@ export function itemSize({ boundsType, bounds, scale }: ParsedObsItem, native: S
 }
 
 /**
- * Returns the rectangle of a source, with `pos` as its top left corner. Only a mirrored source without a bounding box
- * lies on the other side of `pos`, for example to the left instead of the right.
+ * Returns the position and size of a source. `pos` counts as the top left corner, whatever `align` says. Only a
+ * mirrored source without a bounding box is shifted by its own width or height, because OBS flips it around `pos`.
  */
 export function itemBox({ pos, boundsType, scale, align, rotation = 0 }: ParsedObsItem, size: Size): Rect {
   const shift = (length: number, side: number, [before, after]: readonly [number, number]) => {

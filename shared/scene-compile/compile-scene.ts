@@ -8,7 +8,7 @@ import type { SceneEnv, UncheckedScene, UncheckedSource } from '../scene-schema/
 import { MUSIC_AUDIO_INPUT_NAME } from './music-player.ts';
 import { imageOverlayUrl, musicPlayerUrl, renderOverlayUrl, textOverlayUrl } from './overlay-urls.ts';
 
-/** A source in a form that OBS can show. `inputName` is set if the source must have a certain name in OBS. */
+/** A source after its translation for OBS. `inputName` is set if the source must have a certain name in OBS. */
 export type CompiledSource = UncheckedSource & { readonly inputName?: unknown };
 
 type MaybeScene = UncheckedScene | null | undefined;
@@ -28,8 +28,8 @@ export function compileSceneForEnv(scene: MaybeScene, env: SceneEnv, base: strin
 }
 
 /**
- * Turns a stored scene into sources for one of its canvases. Without a `canvasId`, the result has the sources of all
- * canvases.
+ * Turns a stored scene into sources for one of its canvases, for example for the portrait picture. Without a
+ * `canvasId`, the result has the sources of all canvases.
  */
 export function compileSceneForCanvas(scene: MaybeScene, canvasId: string | undefined, base: string): MaybeScene {
   return replaceSources(scene, (source) =>

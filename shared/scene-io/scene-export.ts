@@ -1,4 +1,4 @@
-/** Lists the sources of a scene for a file of OBS or Streamlabs. In these programs, the picture will be 1920×1080. */
+/** Lists the sources of a scene for a file of OBS or Streamlabs, with positions for a picture of 1920×1080 pixels. */
 import { scaleOut } from '../obs-import/canvas-scaling.ts';
 import { REFERENCE_FRAME, type Scene } from '../scene-schema/scene.ts';
 import { sourceToExportItem, type ExportItem, type ExportOptions } from './map.ts';

@@ -40,7 +40,10 @@ export interface Scene {
   readonly canvas?: SceneCanvasId;
   /** Set if the streamer can edit the scene only in OBS, for example because the scene contains a group. */
   readonly liveManaged?: true;
-  /** The canvases of this scene. A source that names one of them is shown only on that canvas. */
+  /**
+   * The canvases of this scene, such as a landscape and a portrait picture. A source with a `canvasId` is shown only on
+   * the canvas with this id.
+   */
   readonly canvases?: readonly SceneCanvas[];
   /**
    * The items of the scene that only OBS can show, such as groups. The list names the items, but doesn't contain their
@@ -75,7 +78,7 @@ interface SourceBase {
   /** Decides which sources cover others: a source with a higher `z` lies on top. */
   readonly z: number;
   readonly visible: boolean;
-  /** The name by which the streamer knows the source from OBS. */
+  /** The name that the streamer has given to the source in OBS. */
   readonly obsName?: string;
   /** The id of the only canvas that shows the source. Without an id, every canvas shows it. */
   readonly canvasId?: string;

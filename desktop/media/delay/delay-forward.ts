@@ -8,7 +8,7 @@ import { repeat, steadyNow } from '#platform/os/steady-clock.ts';
 import { errorText } from '#shared/error-text.ts';
 import {
   DelayPipe,
-  NO_STUDIO,
+  NO_PROGRAM,
   PHASE,
   type AppendOptions,
   type AppendReply,
@@ -196,7 +196,7 @@ export class DelayForward implements DelayHost {
   }
 
   setDelay(sec: number, options?: { jumpCutConfirmed?: boolean }): DelayVerdict {
-    if (!this.#canvas) return { ...NO_STUDIO, targetSec: 0, clamped: false };
+    if (!this.#canvas) return { ...NO_PROGRAM, targetSec: 0, clamped: false };
     const verdict = this.#pipe.setTarget(sec, options);
     if (this.#pipe.isActive()) this.#pump.start();
     return verdict;

@@ -9,7 +9,7 @@ import { errorText } from '#shared/error-text.ts';
 import { DEFAULT_RECONNECT_GRACE_SEC } from '#shared/irl/cards/connection-card.ts';
 import {
   NO_DELAY,
-  NO_STUDIO,
+  NO_PROGRAM,
   PHASE,
   type AppendOptions,
   type AppendReply,
@@ -437,7 +437,7 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
   }
 
   setDelay(sec: number, options?: { jumpCutConfirmed?: boolean }): DelayVerdict {
-    return this.#session?.setDelay(sec, options) ?? { ...NO_STUDIO, targetSec: 0, clamped: false };
+    return this.#session?.setDelay(sec, options) ?? { ...NO_PROGRAM, targetSec: 0, clamped: false };
   }
 
   delayState(): DelayState {
@@ -445,11 +445,11 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
   }
 
   drainDelay(): DelayReply {
-    return this.#session?.drainDelay() ?? NO_STUDIO;
+    return this.#session?.drainDelay() ?? NO_PROGRAM;
   }
 
   cutDelay(): DelayReply {
-    return this.#session?.cutDelay() ?? NO_STUDIO;
+    return this.#session?.cutDelay() ?? NO_PROGRAM;
   }
 
   delayActive(): boolean {
@@ -503,7 +503,7 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
   }
 
   appendDelayCardTags(tags: readonly FlvTag[], options?: AppendOptions): AppendReply {
-    return this.#session?.appendDelayCardTags(tags, options) ?? { ...NO_STUDIO, pending: 0 };
+    return this.#session?.appendDelayCardTags(tags, options) ?? { ...NO_PROGRAM, pending: 0 };
   }
 
   /** Creates the delay's buffer. Without the buffer, the broadcast goes on but can't be delayed. */

@@ -98,7 +98,7 @@ function encodeForEach(): () => void {
 }
 
 interface Cost {
-  /** How many processor cores are busy if each frame is encoded in time. */
+  /** How many processor cores are needed to encode every frame in time. */
   readonly cores: number;
   readonly megabytes: number;
 }

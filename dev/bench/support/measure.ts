@@ -67,7 +67,7 @@ export function sum(values: readonly number[]): number {
   return values.reduce((total, value) => total + value, 0);
 }
 
-/** The headings of the table whose rows `figureCells` returns. */
+/** The headings of the table with a benchmark's results. */
 export const FIGURE_TITLES = cells(
   'CPU, % of a core',
   'memory, MB',

@@ -66,8 +66,8 @@ function sought(w: number, h: number): Template & { mask: Uint8Array } {
 }
 
 /**
- * Runs both functions alternately, so that other programs on this machine slow both down. Returns the median time of
- * each.
+ * Runs `ours` and `other` alternately, so that other programs on this machine slow both down equally. Returns the
+ * median time of each.
  */
 function race(rounds: number, warmUp: number, ours: () => void, other: () => void): { ourMs: number; otherMs: number } {
   const time = (run: () => void) => {

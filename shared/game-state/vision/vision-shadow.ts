@@ -210,8 +210,8 @@ export function makeShadow(options?: ShadowOptions): Shadow {
     truth(given, nowMs) {
       const edge = edgeOf(given);
       if (!edge) return refuse();
-      // The app recognises the game's screen with data from the service. Each event is stored with the current version
-      // number of this data, because the data may be replaced before the event is counted.
+      // Stores the event together with the current version of the data by which the app recognises the game's screen.
+      // The service may replace this data before the event is evaluated.
       insert(truths, { ...edge, packVersion: packOf(edge.gameSlug), signalId: '' });
       seen.truth.add(edge.gameSlug);
       return { ok: true, verdicts: tick(nowMs) };
@@ -246,7 +246,10 @@ export function makeShadow(options?: ShadowOptions): Shadow {
   };
 }
 
-/** Reads an event from any value. Returns undefined if the game, the name of the event or its time is missing. */
+/**
+ * Reads an event in a game from a value of unknown type. Returns undefined if the game, the name of the event or its
+ * time is missing.
+ */
 function edgeOf(value: unknown) {
   if (!isRecord(value)) return undefined;
   const gameSlug = filledText(typeof value.gameSlug === 'string' ? value.gameSlug : value.game);

@@ -5,8 +5,8 @@ import type { ProgramOutput } from '../program-output.ts';
 /** How long the last frame of a clip is shown before the clip starts again, in milliseconds. */
 const FRAME_MS = 33;
 /**
- * The longest pause after which the missed part of a clip is still sent. A longer pause means that the PC has slept,
- * perhaps for hours. The clip then goes on where it stopped.
+ * After a pause of up to this length, the app sends the part of the clip that it has missed. After a longer pause, for
+ * example because the PC slept, the clip goes on where it stopped.
  */
 const LONGEST_STALL_MS = 30_000;
 

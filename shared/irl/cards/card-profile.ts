@@ -54,8 +54,8 @@ export interface CardRender {
 
 export type CardKind = 'image' | 'video';
 /**
- * The size and frame rate of the program for which a card is rendered. Further fields replace the usual values of
- * `CardProfile`.
+ * The format in which a card is rendered. `width` and `height` are required: they are the size of the program. Every
+ * other field has a default value.
  */
 export type CardCanvas = Partial<CardProfile> & Pick<CompositeCanvas, 'width' | 'height'>;
 

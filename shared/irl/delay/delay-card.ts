@@ -127,7 +127,10 @@ export class DelayCard {
     while ((this.#segments[1]?.leftSec ?? -1) >= this.#resumeInSec()) this.#segments.shift();
   }
 
-  /** Chooses the clip that plays next: a waiting clip, the countdown if it is due, or the current clip again. */
+  /**
+   * Chooses the clip that viewers see next: a clip that was added with `append`, the countdown if it is due, or the
+   * current clip again.
+   */
   #chooseNext(now: number): void {
     this.#dropPassed();
     const segment = this.#segments.shift();

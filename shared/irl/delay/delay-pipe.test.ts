@@ -179,7 +179,7 @@ describe('a delay of 10 s', () => {
     run(9);
     const { phase, activeSec } = pipe.state();
     expect(phase).toBe('live');
-    // The delay may be up to two seconds shorter than wanted, because viewers jump to a key frame.
+    // The delay may be up to two seconds shorter than wanted, because a delayed program can begin only at a key frame.
     expect(activeSec).toBeGreaterThanOrEqual(8);
     expect(activeSec).toBeLessThanOrEqual(10);
   });

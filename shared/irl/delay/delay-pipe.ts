@@ -22,7 +22,7 @@ export { COUNTDOWN_LEAD_SEC, MAX_PENDING_CARD, type AppendOptions, type AppendRe
 export const PHASE = {
   /** No delay is set, so viewers get the program at once. */
   OFF: 'off',
-  /** Viewers see the card, for example while the delay fills up. */
+  /** Viewers see the delay's card, because the delay is filling up or has just ended. */
   BUILDING: 'building',
   /** Viewers see the delayed program. */
   LIVE: 'live',
@@ -68,13 +68,16 @@ export interface DelayVerdict extends DelayReply {
   readonly message?: string;
 }
 
-/** The answer to every request while there is no program that could be delayed. */
-export const NO_STUDIO = { ok: false, reason: 'no-studio' } as const;
+/**
+ * The answer to a request about the stream delay while the app has no program that it could delay. The service's pages
+ * know this case as "no-studio".
+ */
+export const NO_PROGRAM = { ok: false, reason: 'no-studio' } as const;
 /**
  * Tells whether a delay that was refused now can still apply to the next broadcast. That is so if there is nothing to
  * delay now, or if viewers are just getting the last part that the old delay holds.
  */
-export const isForNextProgram = ({ reason }: DelayReply): boolean => [NO_STUDIO.reason, 'draining'].includes(reason);
+export const isForNextProgram = ({ reason }: DelayReply): boolean => [NO_PROGRAM.reason, 'draining'].includes(reason);
 export const NO_DELAY: DelayState = {
   activeSec: 0,
   targetSec: 0,
@@ -85,7 +88,7 @@ export const NO_DELAY: DelayState = {
   bufferedBytes: 0,
   absorbedSec: 0,
   countdownOnAir: false,
-  unavailableReason: NO_STUDIO.reason,
+  unavailableReason: NO_PROGRAM.reason,
 };
 
 export interface DelayPipeOptions {
@@ -102,8 +105,8 @@ export interface DelayPipeOptions {
   readonly frameMs?: number;
   readonly maxSec?: number;
   /**
-   * The largest normal step between two timestamps of the program, in milliseconds. A larger step is a gap, which
-   * doesn't make the delay longer.
+   * If two timestamps of the program are more than this many milliseconds apart, the program has a gap between them.
+   * The length of a gap doesn't count as part of the delay.
    */
   readonly gapMs?: number;
   /** Called after `drain` when viewers have seen everything that was delayed, and after `cutNow`. */
@@ -114,8 +117,8 @@ export interface DelayPipeOptions {
 
 const DEFAULT_GAP_MS = 1000;
 /**
- * A delay counts as too short only if at least this many seconds are missing. A smaller difference is normal, because
- * viewers can start only at a key frame.
+ * A delay counts as too short only if at least this many seconds are missing. A smaller difference is normal, because a
+ * delayed program can begin only at a key frame.
  */
 export const ABSORB_MIN_SEC = 3;
 
@@ -241,7 +244,10 @@ export class DelayPipe {
     return this.#card.append(tags, options);
   }
 
-  /** Drops the incoming program while `isHeldBack` is true. Afterwards the program goes on from a key frame. */
+  /**
+   * While `isHeldBack` is true, the incoming program is thrown away. Afterwards, the program goes on from its next key
+   * frame.
+   */
   holdBack(isHeldBack: boolean): void {
     if (isHeldBack === this.#isHeldBack) return;
     this.#isHeldBack = isHeldBack;
@@ -333,8 +339,8 @@ export class DelayPipe {
   #raise(targetMs: number, now: number): string {
     const isBuilding = this.#phase === PHASE.BUILDING && this.#build !== 'returning';
     if (!isBuilding && !this.#card.isInstalled) return 'no-card';
-    // The current delay may already be as long as the new length. It can be longer than the streamer had set, because
-    // viewers can start only at a key frame.
+    // The delay can be a little longer than the streamer had set it, because a delayed program can begin only at a key
+    // frame. It may therefore already have the new length.
     const isLateEnough = this.#phase === PHASE.LIVE && this.#heldMs() >= targetMs;
     if (isLateEnough) this.#holdAt = undefined;
     else if (this.#phase === PHASE.LIVE) this.#holdAtNextKeyframe(now);
@@ -396,8 +402,8 @@ export class DelayPipe {
   }
 
   /**
-   * Drops the stored part of the program, and shows the card. `build` tells what happens at the program's next key
-   * frame: the delay begins to fill up ("armed"), or viewers get the program without a delay ("returning").
+   * Drops the stored part of the program, and shows the card. At the program's next key frame, the delay begins to fill
+   * up (`armed`), or viewers get the program without a delay (`returning`).
    */
   #beginBuild(build: 'armed' | 'returning', now: number): void {
     this.#clear();

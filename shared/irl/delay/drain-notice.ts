@@ -2,7 +2,7 @@
 export interface DrainNotice {
   readonly active: true;
   readonly secondsLeft: number;
-  /** When the streamer pressed Stop, in milliseconds since 1970. */
+  /** When the app began to play out the delayed rest after a Stop, in milliseconds since 1970. */
   readonly startedAt: number;
   readonly message: string;
 }

@@ -107,8 +107,8 @@ export class HeldProgram {
   }
 
   /**
-   * Converts a timestamp into a time without gaps. Each gap counts as one frame, so that the difference between two
-   * times tells how much of the program lies between them.
+   * Converts a timestamp into a time in which each gap in the program is only as long as one frame. The difference
+   * between two such times tells how much of the program lies between them.
    */
   #timeOf(timestamp: number): number {
     const step = timestamp - this.#newestTimestamp;

@@ -22,8 +22,8 @@ export interface ChannelTransform {
 }
 
 /**
- * A place at which the search has found a banner. `r` tells how well the banner matches, and `margin` how much worse it
- * matches in clearly different sizes.
+ * A place at which the search has found a banner. `r` tells how well the game's picture matches the banner there.
+ * `margin` tells how certain the banner's size is: in clearly different sizes, `r` is lower by at least `margin`.
  */
 export interface Sighting extends ChannelTransform {
   readonly r: number;

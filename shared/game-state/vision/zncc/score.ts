@@ -74,8 +74,8 @@ export function readTemplate(value: unknown): ReadTemplate | undefined {
   const { w, h } = value;
   const data = levelsOf(value.data);
   const mask = value.mask == null ? null : levelsOf(value.mask);
-  // The banner's `w` and `h` may be far too large, so the length of `mask` or `data` limits the loop. If `data` is too
-  // short, the loop reads past the end of `data`, `sum` becomes NaN, and the function returns undefined.
+  // The banner's `w` and `h` may be far too large, so the loop ends at the latest at the end of `mask`, or one value
+  // after the end of `data`. A missing value makes `sum` NaN, and the function then returns undefined.
   const end = Math.min(w * h, mask ? mask.length : data.length + 1);
   let [last, count, sum, squares] = [0, 0, 0, 0];
   for (let index = 0; index < end; index++) {

@@ -1,4 +1,4 @@
-/** The script scripts/make-wasm-code.mjs has compiled this code from a file with the SHA-256 456925ed7a5a32def0630ce22fe5269ed1dca892e59701fba0a5622d18a248c1. */
+/** The script scripts/make-wasm-code.mjs has compiled this code from sums.wat, whose SHA-256 is 456925ed7a5a32def0630ce22fe5269ed1dca892e59701fba0a5622d18a248c1. */
 export const SUMS_CODE =
   'AGFzbQEAAAABDwJgBn9/f39/fwBgAXsBfAMDAgABBQMBAAEHEQIGbWVtb3J5AgAEc3VtcwAACq8CApECAwN8BXsCfwNA/QwAAAAAAAAAAAAAAA' +
   'AAAAAAIQn9DAAAAAAAAAAAAAAAAAAAAAAhCv0MAAAAAAAAAAAAAAAAAAAAACELIAAhDiAAIANqIQ8DQCAO/QIDACAC/QAEEP1OIQwgDv0CAwgg' +
