@@ -375,9 +375,9 @@ export class Streamer {
     if (!this.stage.service.isOwnerSignedIn && this.goLive === 'none' && isObsNew) this.mayEnd({ byItself: true });
   }
 
-  /** The latest time at which a broadcast began or was stopped. */
+  /** The time since which viewers can only see a broadcast that began after the latest Stop. */
   get newFrom(): number {
-    return Math.max(this.beganAt, this.stoppedAt, this.goLive === 'none' ? this.stage.obs.startedAt : 0);
+    return Math.max(this.beganAt, this.stoppedAt + HEARD_MS, this.goLive === 'none' ? this.stage.obs.startedAt : 0);
   }
 
   /** Whether no broadcast is on air or about to begin. */
