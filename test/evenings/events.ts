@@ -160,6 +160,7 @@ export function troubles(random: Random, stage: Stage, streamer: Streamer, watch
   };
   const allIsWell = () => {
     service.mood = 'answering';
+    stage.enterKeys();
     Object.assign(ffmpeg, { canLaunch: true, takesMs: 100 });
     for (const host of [...PLATFORMS, ...RELAYS]) {
       if (stage.isReachable(host) && !stage.serverOf(host).isStuck) continue;
@@ -186,6 +187,8 @@ export function troubles(random: Random, stage: Stage, streamer: Streamer, watch
     'ffmpeg is slow': [1, () => (ffmpeg.takesMs = random.pick([1000, 5000]))],
     'a server goes away': [2, toOneServer((host) => stage.goAway(host))],
     'a server takes no more data': [1, toOneServer((host) => (stage.serverOf(host).isStuck = true))],
+    'a stream key is reset': [1, () => stage.resetKey(random.pick(PLATFORMS))],
+    'the streamer enters the new stream keys': [2, () => stage.enterKeys()],
     'all is well': [4, allIsWell],
   };
 }

@@ -170,6 +170,7 @@ export class Watch {
       // platform gets no picture, however long that lasts.
       const isNarrow = [name, ...RELAYS].some((host) => stage.serverOf(host).linePace < 1);
       if (!stage.isReachable(name) || server.isStuck || isNarrow) this.excuse(0, name);
+      if (!this.#canReadKey(name)) this.excuse(RETRY_MS, name);
       const litAt = Math.max(...[{ latestLive }, ...this.#relays].map((viewers) => viewers.latestLive?.at ?? 0));
       const brightUntil = Math.max(litAt, this.#excusedUntil.get(name) ?? 0);
       const missed = showable.find(({ feed, since }) => now - Math.max(brightUntil, since) > this.#patienceWith(feed));
@@ -292,6 +293,14 @@ export class Watch {
     return (
       mood === 'answering' || [list, ...PLATFORMS.map((id) => `${list}/${id}/key`)].every((path) => answers.has(path))
     );
+  }
+
+  /** Whether the app can know the stream key that a platform accepts now. */
+  #canReadKey(host: string): boolean {
+    const { service, keyFor } = this.stage;
+    const known = service.answers.get(`/api/streaming/destinations/${host}/key`);
+    const isEntered = service.state.destinations.some(({ key }) => key?.streamKey === keyFor(host));
+    return isEntered && (service.mood === 'answering' || !known || known.includes(keyFor(host)));
   }
 
   #showable(): Showable[] {
