@@ -15,8 +15,8 @@ export interface CloudRelayConfig {
   readonly irl?: {
     readonly enabled?: boolean;
     /**
-     * The secret key for a relay that itself switches between several sources. With this key, this PC sends to the
-     * relay as its second source.
+     * The secret key for a relay that itself switches between the phone's picture and the picture from this PC. If this
+     * key is set, the app uses it in place of `key`.
      */
     readonly fallbackKey?: string;
   };

@@ -7,7 +7,9 @@ export type VideoCodec = 'h264' | 'hevc' | 'av1';
 /** The video codecs that the app knows. The preferred codec comes first. */
 export const ALL_CODECS: readonly VideoCodec[] = ['h264', 'hevc', 'av1'];
 
-/** Whether Twitch accepts HEVC from everybody. At present, only invited accounts may send HEVC. */
+/**
+ * Whether the app offers HEVC for Twitch by default. Twitch accepts HEVC only from accounts that take part in a trial.
+ */
 export const TWITCH_HEVC_PILOT = false;
 
 export interface CodecOptions {

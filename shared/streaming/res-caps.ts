@@ -5,7 +5,7 @@ import { shortEdge, type Size } from './canvas.ts';
 
 export const HI_RES_HEIGHT = 1440;
 
-/** All platforms that a destination may have. `maxIngestHeight` has to handle each of them. */
+/** All platforms that a destination may have. `maxIngestHeight` must know how large a picture each of them accepts. */
 export const EXPLICIT_CAP_PLATFORMS: readonly string[] = ['twitch', 'youtube', 'kick', 'tiktok', 'custom'];
 
 interface Approval {
@@ -17,8 +17,8 @@ export interface ResolutionVerdict {
   readonly id: unknown;
   readonly platform: string;
   /**
-   * Whether the destination can take the program. "ok-rendition" means that the program is too large, but the
-   * destination asks for a smaller copy that fits.
+   * "ok": the program fits the destination. "ok-rendition": the program is too large, but the destination gets a
+   * smaller copy. "mismatch": neither the program nor a copy fits.
    */
   readonly verdict: 'ok' | 'ok-rendition' | 'mismatch';
   /**

@@ -3,7 +3,7 @@ export const PLATFORM_VERTICAL: Readonly<Record<string, boolean>> = Object.freez
   tiktok: true,
   youtube: true,
   twitch: true,
-  // A custom server belongs to the user, who decides what it accepts.
+  // A custom server belongs to the streamer. The app assumes that the server accepts an upright stream.
   custom: true,
   kick: false,
 });

@@ -129,9 +129,9 @@ test('the app interrupts a frozen ffmpeg after 1.2 s and kills it after 3 s', as
 
 test('a platform that takes no more data counts as failed, and gets the broadcast again when it is back', async () => {
   const sink = await openSink();
-  // Sends a very noisy picture, which takes many megabytes. It soon fills the buffers of the system, so that ffmpeg
-  // can't send any more data.
   const sourceUrl = `rtmp://127.0.0.1:${ingest.port}/mixed/2`;
+  // The noise makes the stream very large. When the platform takes no more data, the stream soon fills the buffers of
+  // the system, and ffmpeg can't send any more.
   const noise = 'testsrc2=size=640x360:rate=30,noise=alls=60:allf=t';
   const encode = '-c:v libx264 -preset ultrafast -tune zerolatency -pix_fmt yuv420p -b:v 40M -g 30 -f flv';
   const publisher = startFfmpeg({

@@ -116,7 +116,7 @@ test("the broadcast goes on after a crash of the media process, even if the serv
   await eventually(() => isReceiving(sink));
   plane.service.troubles.set('*', { status: 503 });
   await killMediaProcess();
-  // Sends the picture again, as OBS does when it has lost the connection.
+  // Sends the picture over a new connection, as OBS does after it has lost the old connection.
   const picture = publishTestPicture(plane.ingestUrl, { size: '640x360' });
   await eventually(() => sink.streams.length === 2 && isReceiving(sink));
 

@@ -99,7 +99,7 @@ test('a picture, an animation and a silent clip become a single card with sound,
 });
 
 test("viewers see the streamer's card and how many seconds are left", { retry: 1, timeout: 120_000 }, async () => {
-  const { streaming, streams, ingestUrl, isHeld } = await startDelayedPlane('relay');
+  const { streaming, streams, ingestUrl, untilDelayIs } = await startDelayedPlane('relay');
   // Sends only 10 frames a second. The app draws the card with the same frame rate, so a low rate saves time.
   const obs = publishTestPicture(ingestUrl, { size: '1280x720', refs: 4, fps: 10 });
   onTestFinished(() => obs.stop());
@@ -113,7 +113,7 @@ test("viewers see the streamer's card and how many seconds are left", { retry: 1
     if (countdownOnAir) told.push({ at: Date.now(), leftSec: resumeInSec });
     await sleep(500);
   }
-  await isHeld(20);
+  await untilDelayIs(20);
   streaming.setDelayDrainOnStop(false);
   streaming.stopFanOutOnly();
   await eventually(() => streams()[0]?.end !== undefined);
@@ -122,14 +122,14 @@ test("viewers see the streamer's card and how many seconds are left", { retry: 1
   const pictureSizes = sizes(parseFlvFile(readFileSync(file)));
   expect(pictureSizes.length).toBeGreaterThanOrEqual(3);
   expect(new Set(pictureSizes.map(({ width, height }) => `${width}x${height}`))).toEqual(new Set(['1280x720']));
-  // Leaves out the first and the last time at which the app said that viewers see the countdown. At these two moments,
-  // viewers may see the program instead.
-  const leftAt = new Map(
+  // The app has reported several times how many seconds of the countdown were left. The first and the last report are
+  // left out, because viewers may see the program at these moments.
+  const leftSecByPicture = new Map(
     told.slice(1, -1).map(({ at, leftSec }) => [pictureTimes.findIndex((arrivedAt) => arrivedAt >= at), leftSec]),
   );
-  const shown = await readCountdown(file, [...leftAt.keys()]);
+  const shown = await readCountdown(file, [...leftSecByPicture.keys()]);
   expect(shown.length).toBeGreaterThan(20);
-  const errors = [...leftAt.values()].map((leftSec, index) => Math.abs((shown[index] ?? NaN) - leftSec));
+  const errors = [...leftSecByPicture.values()].map((leftSec, index) => Math.abs((shown[index] ?? NaN) - leftSec));
   expect(Math.max(...errors)).toBeLessThanOrEqual(2);
 });
 

@@ -64,7 +64,7 @@ test(
   async () => {
     const changeDelay = async (way: Way) => {
       const plane = await startDelayedPlane(way);
-      const { streaming, streams, isHeld } = plane;
+      const { streaming, streams, untilDelayIs } = plane;
       const obs = publishTestPicture(plane.ingestUrl, PICTURE);
       await eventually(() => (streams()[0]?.keyFrames ?? 0) > 2);
       const watch = watchDelay(plane);
@@ -75,7 +75,7 @@ test(
           clamped: false,
           reason: '',
         });
-        await isHeld(sec);
+        await untilDelayIs(sec);
         await sleep(3000);
       }
       watch.stop();
@@ -111,12 +111,12 @@ test(
 test('with a delay, viewers see everything between Go Live and Stop, and nothing else', TIMED, async () => {
   const broadcastTwice = async (way: Way) => {
     const plane = await startDelayedPlane(way);
-    const { streaming, streams, isHeld } = plane;
+    const { streaming, streams, untilDelayIs } = plane;
     const obs: TestPicture = publishTestPicture(plane.ingestUrl, PICTURE);
     if (way === 'studio') streaming.setBroadcastIntent(true);
     await eventually(() => (streams()[0]?.keyFrames ?? 0) > 1);
     await streaming.setDelay(3);
-    await isHeld(3);
+    await untilDelayIs(3);
     streaming.stopFanOutOnly();
     await eventually(() => streams()[0]?.end !== undefined);
     await sleep(2000);
@@ -124,7 +124,7 @@ test('with a delay, viewers see everything between Go Live and Stop, and nothing
     const frameAtGoLive = obs.frame();
     streaming.setBroadcastIntent(true);
     await eventually(() => (streams()[1]?.keyFrames ?? 0) > 0);
-    await isHeld(3);
+    await untilDelayIs(3);
     await sleep(1000);
     const frameAtStop = obs.frame();
     streaming.stopFanOutOnly();
@@ -168,11 +168,11 @@ test('when OBS stops while the delay still fills up, viewers see all of its pict
 });
 
 test('viewers notice nothing when OBS is away for less time than the delay lasts', TIMED, async () => {
-  const { streaming, streams, isHeld, ingestUrl } = await startDelayedPlane('relay');
+  const { streaming, streams, untilDelayIs, ingestUrl } = await startDelayedPlane('relay');
   const first = publishTestPicture(ingestUrl, PICTURE);
   await eventually(() => (streams()[0]?.keyFrames ?? 0) > 1);
   await streaming.setDelay(8);
-  await isHeld(8);
+  await untilDelayIs(8);
   await first.stop();
   await sleep(2000);
   const second = publishTestPicture(ingestUrl, { ...PICTURE, firstFrame: 10_000 });

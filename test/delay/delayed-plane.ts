@@ -20,7 +20,7 @@ export interface DelayedPlane extends MediaPlane {
    */
   readonly streams: () => readonly ReceivedStream[];
   /** Waits until viewers see the stream with a delay of this many seconds. */
-  readonly isHeld: (sec: number) => Promise<unknown>;
+  readonly untilDelayIs: (sec: number) => Promise<unknown>;
 }
 
 export async function startDelayedPlane(way: Way): Promise<DelayedPlane> {
@@ -31,7 +31,7 @@ export async function startDelayedPlane(way: Way): Promise<DelayedPlane> {
   const relayStatus = way === 'relay' ? forward : { enabled: false };
   const plane = await startMediaPlane({ platforms: 1, recordTo, relayStatus });
   if (way === 'studio') plane.streaming.setStudioActive(true);
-  const isHeld = (sec: number) =>
+  const untilDelayIs = (sec: number) =>
     eventually(
       async () => {
         const { phase, activeSec } = await plane.streaming.delayState();
@@ -40,5 +40,10 @@ export async function startDelayedPlane(way: Way): Promise<DelayedPlane> {
       { timeoutMs: 60_000 },
     );
   const ingestUrl = way === 'studio' ? forOwnPublisher(`rtmp://127.0.0.1:${plane.rtmpPort}/irl/A`) : plane.ingestUrl;
-  return { ...plane, ingestUrl, isHeld, streams: () => (way === 'relay' ? relay : plane.sinks[0])?.streams ?? [] };
+  return {
+    ...plane,
+    ingestUrl,
+    untilDelayIs,
+    streams: () => (way === 'relay' ? relay : plane.sinks[0])?.streams ?? [],
+  };
 }

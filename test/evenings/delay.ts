@@ -27,13 +27,16 @@ export class Delay {
   #changedAt = 0;
   /** If a picture was recorded before this time, the test accepts that viewers get it without a delay. */
   #since = 0;
-  /** If a source has come or gone since this time, the test accepts even a stream delay of almost zero. */
+  /**
+   * The test expects the full stream delay only if all sources have been sending without a break since this time.
+   * Otherwise, the test accepts even a delay of almost zero.
+   */
   #steadyFrom = 0;
   /** The stream delay that the app last reported, in seconds. */
   #targetSec = 0;
   /**
-   * When the streamer last raised the stream delay, for example from 13 s to 28 s. After a source has failed, the delay
-   * can stay too short until the streamer raises it.
+   * When the streamer last raised the stream delay. Raising the delay also repairs a delay that had become too short
+   * because a source had failed.
    */
   #raisedAt = 0;
   /**
@@ -62,7 +65,7 @@ export class Delay {
   }
 
   /** Gives the app more time to change the stream delay, for example after the PC has slept. */
-  wait(): void {
+  allowMoreTime(): void {
     if (this.#ms === undefined) this.#changedAt = steadyNow();
   }
 
@@ -95,8 +98,8 @@ export class Delay {
   }
 
   /**
-   * Called when a broadcast ends, or when this PC no longer gets the phone's picture. If a picture was recorded before
-   * that moment, the test accepts that viewers get it without a delay.
+   * Notes that the broadcast has ended, or that this PC no longer gets the phone's picture. The test accepts that
+   * viewers get the last pictures from before that moment without a delay.
    */
   programEnds(): void {
     this.#since = this.#steadyFrom = steadyNow();

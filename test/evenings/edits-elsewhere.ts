@@ -42,10 +42,10 @@ const isAlone = (scene: Scene, source: SceneSource) => sourcesOf(scene, tagOf(so
 export function onThePhone({ random, stage, watch, newNumber }: EditsWorld): Events {
   const { state, trouble, underWay } = stage;
   /**
-   * Returns whether the streamer can change a scene on the phone now. If the app is changing a scene at the same
-   * moment, one of the two changes would get lost.
+   * Returns whether the simulated streamer may use the phone now. The service must have answered all requests of the
+   * app, because two changes at the same moment could overwrite each other.
    */
-  const isReachable = () => REACHABLE.has(trouble.mood) && underWay.size === 0;
+  const mayUsePhone = () => REACHABLE.has(trouble.mood) && underWay.size === 0;
   type Act = (sources: readonly SceneSource[], source: SceneSource, id: number) => unknown;
   /**
    * Returns an event in which the streamer uses the phone to change a source. By default, the event never picks a
@@ -58,7 +58,7 @@ export function onThePhone({ random, stage, watch, newNumber }: EditsWorld): Eve
       const scene = watch.sceneAt(id);
       const meant = scene.sources.filter((source) => isMeant(scene, source));
       const source = meant[random.int(0, meant.length - 1)];
-      const sources = isReachable() && source && act(scene.sources, source, id);
+      const sources = mayUsePhone() && source && act(scene.sources, source, id);
       return Array.isArray(sources) && writeScene(state, { id, scene: { ...scene, sources } });
     };
   const changed = (sources: readonly SceneSource[], source: SceneSource, change: object) =>
@@ -113,7 +113,7 @@ export function onThePhone({ random, stage, watch, newNumber }: EditsWorld): Eve
     }),
     'another scene on the phone': () => {
       const id = random.pick(SCENES);
-      if (!isReachable() || id === state.activeSceneId) return false;
+      if (!mayUsePhone() || id === state.activeSceneId) return false;
       state.activeSceneId = id;
       return watch.say('phone', 'program', id);
     },

@@ -78,8 +78,8 @@ export const playEditsEvening: Evening = async (random, clock, tell) => {
   happens('the service answers');
   for (; stage.obs()?.collection !== HOME; await pass(1000)) happens(GO_HOME);
   if (trouble.hasRefused) {
-    // Without a new edit, the app sends a refused change again only when OBS ends.
     await pass(QUIET_MS);
+    // When OBS ends, the app repeats the changes that the service has refused.
     happens('OBS starts again');
     trouble.hasRefused = false;
   }

@@ -41,8 +41,8 @@ const refer = (obs: PaperObs, id: number, item: PaperItem): Edited => {
 };
 
 /**
- * Returns functions that create events in which the streamer edits a scene in OBS. The events are impossible while the
- * app builds a scene or another scene collection is open.
+ * Returns functions that create events in which the streamer edits a scene in OBS. The events are impossible while
+ * another scene collection is open, and while the app builds a scene.
  */
 export function createHands({ random, stage }: EditsWorld) {
   const inScene = (act: (obs: PaperObs, id: number) => unknown) => () => {
@@ -225,7 +225,7 @@ export function additionsInObs(world: EditsWorld): Events {
     'a game is added before it runs': inScene((obs, id) => {
       const tag = `tag-new${newNumber()}`;
       add(obs, id, 'game_capture', { tag }, {});
-      // As soon as the game runs, it fills the whole width of the picture.
+      // A game that doesn't run yet has no size in OBS, so the app makes the source as wide as the whole picture.
       watch.say('OBS', `${id} ${tag} w`, inFrame(CANVAS.width));
     }),
     'a reference is pasted in OBS': withItem((edited) => {

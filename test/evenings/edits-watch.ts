@@ -39,8 +39,8 @@ export class EditsWatch {
   /** When each scene lost its last group. Infinity while the scene has a group. */
   readonly #lastGroupGoneAt = new Map<number, number>();
   /**
-   * The streamer has added a source in OBS and has moved this source into one of these groups at once. The service
-   * never learns of such a source.
+   * The names of groups into which the streamer moved a source right after adding the source in OBS. The service never
+   * learns of such a source.
    */
   readonly #unseenGroups = new Set<string>();
   /**
@@ -93,22 +93,23 @@ export class EditsWatch {
   say(device: Device, key: string, value: Value): void {
     if (device === 'OBS' && this.#uncheckedInObs.has(key.slice(0, key.lastIndexOf(' ')))) {
       this.wishes.forget(key);
-      // If the streamer pastes a copy in OBS while another device deletes the source, the test accepts that the copy
-      // gets lost.
       if (!key.endsWith(' there') || value !== true) return;
+      // The streamer has added a source in OBS that another device has deleted. The test accepts it if the source gets
+      // lost.
       this.wishes.say(device, key, value);
       return this.wishes.loseSight(key);
     }
     this.tell(`${device}: ${key} = ${value}`);
     const [id, tag, field] = key.split(' ');
-    // Whether the streamer has just deleted one of several copies of this source in OBS. Another device may then have
-    // changed the deleted copy, so the test doesn't check what that device has changed.
-    const isGone = device !== 'OBS' && field !== 'there' && this.wishes.isSameMoment(`${id} ${tag} fewer`);
-    if (isGone) return this.wishes.forget(key);
+    // Whether the copy that another device has changed may be gone, because the streamer has just deleted one of
+    // several copies of the source in OBS.
+    const mayBeGone = device !== 'OBS' && field !== 'there' && this.wishes.isSameMoment(`${id} ${tag} fewer`);
+    if (mayBeGone) return this.wishes.forget(key);
     if (key === 'program') this.#isProgramKnown = device === 'page' || this.#isHeard(Number(value));
     if (key.endsWith(' there')) this.#addedOrDeleted.add(key.replace(/ there$/, ''));
     if (key.endsWith(' there') && device !== 'OBS') this.#takenOutElsewhere.add(key.replace(/ there$/, ''));
-    // When the webcam is deleted or replaced, its settings for resolution and sound get lost.
+    // OBS forgets the webcam's resolution and sound settings when the webcam is deleted or replaced. So the test no
+    // longer expects them.
     if (/ tag-cam (there|deviceId)$/.test(key)) this.wishes.forget(RESOLUTION, IS_HEARD);
     // Once another device has deleted the webcam from all scenes, OBS drops the webcam at some time. From the deletion
     // on, the test doesn't check the webcam's settings.
@@ -146,8 +147,8 @@ export class EditsWatch {
       this.wishes.allow(`${id} ${tag} there`, known > 0);
       this.wishes.allow(`${id} ${tag} copies`, known);
     }
-    // Whether the scene must contain this source equally often in OBS and at the service. A hidden source, or a source
-    // whose plugin isn't installed, can be missing in OBS.
+    // Whether the scene must contain the source equally often in OBS and at the service. OBS may lack hidden sources,
+    // and sources whose plugin isn't installed. The webcam needs no count, because no scene has two.
     const isCounted = tag !== 'tag-cam' && atService.every((source) => source.visible && !isMissing(source));
     if (!isCounted) this.wishes.forget(`${id} ${tag} copies`);
     if (atService.length < 2) return;
@@ -177,7 +178,8 @@ export class EditsWatch {
   oneIsTakenOut(id: number, tag: string): void {
     this.forgetSettings(id, tag);
     this.wishes.say('OBS', `${id} ${tag} fewer`, true);
-    // If another device has also deleted a copy of the source, nobody can tell whether any copy is left.
+    // The streamer has deleted one copy in OBS and one on the phone. Both may have been the same copy, so nobody can
+    // tell whether another copy is left.
     if (this.#takenOutElsewhere.has(`${id} ${tag}`)) this.wishes.forget(`${id} ${tag} there`);
   }
 
@@ -219,11 +221,11 @@ export class EditsWatch {
     const input = this.stage.obs()?.inputs.get(item.input);
     const { boundsType, boundsWidth, boundsHeight, cropLeft, scaleX } = item.transform;
     const hasBox = boundsType !== 'OBS_BOUNDS_NONE';
-    // Whether a web page has the size of its frame. If not, the app changes the page's size when it builds the scene,
-    // so the test doesn't check the width.
+    // False for a web page that is larger or smaller than its frame. The app resizes such a page when it builds the
+    // scene, so the test doesn't check how wide viewers see the page.
     const isFitted = input?.kind !== 'browser_source' || isDeepStrictEqual(sizeOf(input), [boundsWidth, boundsHeight]);
-    // Whether the source shows alerts that were scaled and cropped. The app gives them another size when it builds the
-    // scene, so the test doesn't check the width.
+    // Whether the source shows alerts that were scaled and cropped. When the app builds the scene, it resizes the page
+    // with the alerts but cuts off as many pixels as before, so viewers see another width.
     const isCutAnew = tag.startsWith('tag-alerts') && cropLeft !== 0 && scaleX !== 1;
     const width = drawnWidth(item, input);
     const key = `${id} ${tag} drawn`;
@@ -231,7 +233,7 @@ export class EditsWatch {
     else this.wishes.forget(key);
   }
 
-  /** Returns whether every scene at the service uses the same webcam as OBS. */
+  /** Returns whether every scene at the service uses the webcam that this input of OBS shows. */
   isOneWebcam(input: PaperInput | undefined): boolean {
     const cameras = SCENES.map((id) => this.sceneAt(id).sources.find(({ type }) => type === 'camera'));
     return cameras.every((camera) => camera && recordOf(camera).deviceId === input?.settings.video_device_id);
@@ -242,7 +244,8 @@ export class EditsWatch {
     const isOneEdit = before && this.wishes.isSameMoment(before.key);
     const key = `${id} top`;
     this.say(device, key, tag);
-    // If the streamer moves two sources up shortly after each other, the app sees only the final order.
+    // If the streamer moves sources up twice within seconds, the app sees only the final order. So the test doesn't
+    // check which sources the moved source has passed.
     this.#raised.set(id, { key, past: isOneEdit ? [] : past });
   }
 
@@ -258,8 +261,8 @@ export class EditsWatch {
   }
 
   groupIsGone(id: number): void {
-    // If OBS doesn't load its scenes from the disk, it loses all groups at its next start. The app may still expect the
-    // groups, so the test doesn't note that they are gone.
+    // Without scene files on the disk, OBS loses all groups at its next start, but the app may still expect these
+    // groups. So the test treats the scene as if it still had a group.
     if (this.stage.isOnDisk) this.#lastGroupGoneAt.set(id, Date.now());
   }
 
@@ -281,8 +284,8 @@ export class EditsWatch {
 
   opensCollection({ isAway }: { readonly isAway: boolean }): void {
     this.#collectionOpenedAt = Date.now();
-    // If the app's scene collection was open only for a moment, the app may not have read its scenes. So `#leftAt`
-    // keeps its older value.
+    // Notes that OBS leaves the app's scene collection. If that collection was open only for a moment, the app may not
+    // have read its scenes, so the test keeps the earlier time.
     if (isAway && !this.#isJustBack) this.#leftAt = Date.now();
     this.#isProgramKnown = false;
     this.wishes.doubt('program');
@@ -293,8 +296,8 @@ export class EditsWatch {
   }
 
   obsEnds({ hasDied, isAway }: { readonly hasDied: boolean; readonly isAway: boolean }): void {
-    // If OBS crashes right after it has opened a scene collection, the app may not have noticed that this collection
-    // was open.
+    // The scene collection that was open, or undefined if OBS had only just opened it. The app may not have noticed
+    // such a collection, so the next OBS may open another.
     const open = this.#collectionOpenedAt < Date.now() - OPENED_MS ? this.stage.obs()?.collection : undefined;
     this.#nextCollection = hasDied && this.stage.isOnDisk ? open : HOME;
     this.#diedOn = hasDied ? this.stage.obs()?.program : undefined;
@@ -312,9 +315,9 @@ export class EditsWatch {
       if (goneAt > since - UNSEEN_MS) this.#lastGroupGoneAt.set(id, Infinity);
     for (const key of this.wishes.keys.filter((each) => each.endsWith(' there'))) {
       const { value, isUnseen } = this.wishes.get(key) ?? {};
-      // If the app has missed that a source was deleted, the test accepts that the source comes back without the
-      // settings that only OBS had.
       const thing = key.replace(/ there$/, '');
+      // If the app has missed that a source was deleted, the source may come back without the settings that only OBS
+      // had. So the test no longer expects these settings.
       if (isUnseen && value === false) this.wishes.forget(`${thing} cropLeft`, `${thing} drawn`);
     }
   }
@@ -326,7 +329,10 @@ export class EditsWatch {
 
   // The rest of this class checks whether changes got lost.
 
-  /** Checks that OBS shows every change that was made in the app's window, even if OBS or the service has failed. */
+  /**
+   * Checks that OBS shows every change that the streamer has made in the app's window. After a failure of OBS or the
+   * service, the app gets more time for that.
+   */
   checkPresses(): void {
     const obs = this.stage.obs();
     const { wishes } = this;
@@ -338,8 +344,8 @@ export class EditsWatch {
     if (!obs) this.#downAt = Date.now();
     if (obs?.collection === HOME) this.#checkGroups(obs);
     if (this.#downAt > Date.now() - PRESS_MS) return;
-    // What the streamer changes just before OBS opens another scene collection reaches the service only after OBS has
-    // returned to the app's collection.
+    // If the streamer changes something and OBS then opens another scene collection at once, the service learns of the
+    // change only after OBS has returned to the app's collection.
     if (obs && obs.collection !== HOME) this.broughtBackAt = this.#awayAt = wishes.troubledAt = Date.now();
     const { broughtBackAt } = this;
     const toldAt = broughtBackAt && Math.max(broughtBackAt, wishes.troubledAt) + STATUS_EVERY_MS + PRESS_MS;
@@ -392,7 +398,7 @@ export class EditsWatch {
     }
   }
 
-  /** Checks that OBS shows exactly the scenes of the service after the app has rebuilt them. */
+  /** Checks that OBS has the same scenes as the service, after the app has built them in OBS again. */
   checkApplied(): void {
     for (const id of this.#ordinary) {
       const [wanted, shown] = [this.#atServiceFromBelow(id), this.#inObsFromBelow(id)];
@@ -415,7 +421,10 @@ export class EditsWatch {
     return values.flatMap((source) => source[field] ?? []);
   }
 
-  /** Returns the present values of a setting that only OBS knows: one value for each copy of the source. */
+  /**
+   * Returns the present values of a setting that OBS stores and the service doesn't, such as a crop. If a scene
+   * contains two copies of the source, there are two values.
+   */
   #inObsAlone(key: string): readonly Value[] {
     const obs = this.stage.obs();
     if (!obs || !this.stage.isOnDisk) return [];

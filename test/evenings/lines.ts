@@ -10,9 +10,9 @@ import type { Events } from './play-events.ts';
 import { FRAME_MS } from './sources.ts';
 import { HANG_MS, PLATFORMS, RELAYS, type Stage } from './stage.ts';
 
-/** If a platform gets the broadcast at least this late, in ms, the app has to warn the streamer. */
+/** If the broadcast to a platform is at least this far behind, in ms, the app has to warn the streamer. */
 const LATE_MS = 12_000;
-/** If a platform gets the broadcast at most this late, in ms, the app has to take its warning back. */
+/** Once the broadcast to a platform is at most this far behind, in ms, the app has to take back its warning. */
 const IN_TIME_MS = 1000;
 /**
  * How long the app may take to warn the streamer that the broadcast to a platform lags behind, in ms. Each of the app's
@@ -32,7 +32,7 @@ export function lineEvents(random: Random, { serverOf }: Stage): Events {
 
 export class LineWatch {
   #told: StatusEvent['destinations'] = [];
-  /** For how long each ffmpeg has been sending too late, and for how long in time. */
+  /** For how long each ffmpeg has now been sending too late (`lateMs`) or in time (`inTimeMs`) without a break. */
   readonly #behind = new WeakMap<PaperFfmpeg, { readonly lateMs: number; readonly inTimeMs: number }>();
 
   #lookedAt = steadyNow();

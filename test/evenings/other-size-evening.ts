@@ -10,8 +10,8 @@ import { createStage, PLATFORMS } from './stage.ts';
 import { Viewers } from './viewers.ts';
 
 /**
- * Simulates an evening on which the streamer's own OBS is on air and then stops streaming. The streamer presses Go Live
- * `pauseMs` milliseconds later.
+ * Simulates an evening on which the streamer's OBS is on air with a larger picture than the hidden OBS sends. The
+ * streamer presses Go Live `pauseMs` milliseconds after the streamer's OBS has stopped.
  */
 export const playOtherSizeEvening =
   ({ isStudioWarm, pauseMs }: { readonly isStudioWarm: boolean; readonly pauseMs: number }): Evening =>

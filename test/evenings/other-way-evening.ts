@@ -23,11 +23,14 @@ export interface OtherWay {
   /** Whether the service answers so slowly that a Go Live doesn't wait for the answer. */
   readonly isServiceSlow?: boolean;
   /**
-   * Whether the streamer presses "End for everyone" on another device just before the Go Live. The new broadcast then
-   * goes through the cloud studio, which is a machine of the service.
+   * Whether the streamer first presses "End for everyone" on another device, and then goes live through the cloud
+   * studio, which is a machine of the service.
    */
   readonly isEnded?: boolean;
-  /** How the service behaves from the app's first change of a setting until some time after the Go Live. */
+  /**
+   * How the service behaves after the app has changed a setting there. Some time after the Go Live, the service works
+   * normally again.
+   */
   readonly moodAfterwards?: ServiceMood;
 }
 
@@ -68,8 +71,8 @@ export const playOtherWayEvening =
     phone.goLive();
     await pass(30_000);
     if (isLive) app.ask('golive.start', {});
-    // Turns the hidden OBS off. The app has to start it again for the Go Live, and reads the service's status in the
-    // meantime.
+    // Before a Go Live on the studio pane, the test turns the hidden OBS off. The app then has to start the hidden OBS,
+    // and reads the service's status in the meantime.
     if (goLiveOn === 'the studio pane') app.ask('studio.stop', undefined);
     await pass(10_000);
     if (isServiceSlow) service.mood = 'slow';

@@ -16,7 +16,7 @@ const KEYS = /("(?:key|fallbackKey|streamKey|studioKey|sessionKey)":"[^"]+)/g;
 interface DelayWish {
   readonly block: object;
   readonly since: number;
-  /** When the service told the app about this delay for the first time. */
+  /** When the service first told the app that the streamer had set this delay. */
   toldAt?: number;
 }
 
@@ -118,8 +118,8 @@ export class PaperAccount {
   }
 
   /**
-   * Returns whether the app applies a stream delay as soon as the service reports it. If the report is outdated, or
-   * only looks outdated, the app ignores the report.
+   * Returns whether the app accepts the stream delay that the service reports. The app ignores a delay that is
+   * outdated, or that only looks outdated.
    */
   isNews(delay: DelayWish | undefined): boolean {
     return delay !== undefined && delay === this.#delays[0] && !this.isDelayAskedAgain;

@@ -9,10 +9,10 @@ import { outside, thisProcess } from './paper-process.ts';
 import type { PaperServer, Publisher } from './paper-server.ts';
 
 export interface FfmpegWorld {
-  /** Returns the simulated server with this host and port. Returns undefined if there is none. */
+  /** Returns the simulated server at an address such as "relay-a:1935". Returns undefined if there is none. */
   readonly serverAt: (host: string) => PaperServer | undefined;
   readonly canLaunch: () => boolean;
-  /** How long an ffmpeg needs until it begins to read, and how long it needs to end, in ms. */
+  /** How long an ffmpeg needs until it begins to read, in ms. An ffmpeg needs the same time to end. */
   readonly takesMs: () => number;
   readonly running: Set<PaperFfmpeg>;
 }

@@ -39,7 +39,7 @@ export class PaperProcess {
     }, ms);
   }
 
-  /** Calls `listener` when this process ends. The listener itself runs outside of all simulated processes. */
+  /** Calls `listener` when this process ends. The listener runs as a part of the test, not of a simulated process. */
   onEnd(listener: () => void): void {
     if (this.#isAlive) this.#atEnd.push(listener);
     else outside(listener);
@@ -58,9 +58,11 @@ export function thisProcess(): PaperProcess {
   return process;
 }
 
-/** Runs `act` outside of all simulated processes. */
+/**
+ * Runs `act` as a part of the test, not of a simulated process. So `act` goes on even if such a process hangs or ends.
+ */
 export function outside(act: () => void): void {
-  current.run(undefined, act); // Uses `run`, because `current.exit` does the same but takes much longer.
+  current.run(undefined, act); // `current.exit` would have the same effect, but takes much longer.
 }
 
 /**

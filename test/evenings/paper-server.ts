@@ -28,7 +28,10 @@ export interface Publisher {
   lose(): void;
 }
 
-/** The functions of the real server that the app calls once the server is running. */
+/**
+ * Everything that the real server can do, except for its start, its ports and its events. The simulated server must be
+ * able to do the same.
+ */
 type Listening = Omit<RtmpServer, keyof EventEmitter | 'listen' | 'port' | 'httpFlvPort'>;
 
 export class PaperServer extends EventEmitter<ServerEvents> implements Listening {
@@ -106,7 +109,7 @@ export class PaperServer extends EventEmitter<ServerEvents> implements Listening
     };
   }
 
-  /** Reads a stream, or waits until it begins. Returns a function that stops reading. */
+  /** Reads a stream. If the stream hasn't begun yet, waits for it first. Returns a function that stops reading. */
   play(path: string, take: (messages: readonly MediaMessage[]) => void, onClosed: () => void): () => void {
     let leave: (() => void) | undefined;
     const close = () => {

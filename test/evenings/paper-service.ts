@@ -7,23 +7,26 @@ import type { WebRequest, WebResponse } from '#platform/shell/shell.ts';
 import { findRoute, type ServiceState } from '../../dev/service/routes.ts';
 import { type AccountName, type Known, LONGEST_LAG_MS, PaperAccount } from './paper-account.ts';
 
+/** How long the service usually takes to answer, in ms. */
+const USUAL_MS = 20;
+/** How long the service takes to answer in each of its moods, in ms. */
 const ANSWERS_AFTER_MS = {
-  answering: 20,
+  answering: USUAL_MS,
   slow: 4000,
-  failing: 20,
+  failing: USUAL_MS,
   silent: 30_000,
-  /** Simulates a service that leaves the streamer's settings out of the relay's status. */
-  forgetful: 20,
-  /** Simulates a service that sends only half of each answer to a read request. */
-  'breaking off': 20,
-  /** Simulates a service that answers each read request with a web page that asks for patience. */
-  'closed for a moment': 20,
-  /** Simulates a service that makes each change that the app asks for, but whose answer gets lost. */
-  mute: 20,
-  /** Simulates a service that refuses all requests, because the streamer's sign-in has expired. */
-  'signed out': 20,
-  /** Simulates a service that answers after random times, so that a later request may be answered first. */
-  uneven: 20,
+  /** In this mood, the service leaves the streamer's settings out when it reports the relay's status. */
+  forgetful: USUAL_MS,
+  /** In this mood, the service sends only the first half of each answer to a read request. */
+  'breaking off': USUAL_MS,
+  /** In this mood, the service answers each read request with a web page that asks for patience. */
+  'closed for a moment': USUAL_MS,
+  /** In this mood, the service makes each change that the app asks for, but its answer gets lost. */
+  mute: USUAL_MS,
+  /** In this mood, the service refuses all requests, because the streamer's sign-in has expired. */
+  'signed out': USUAL_MS,
+  /** In this mood, each answer takes a random time, so that a later request may be answered first. */
+  uneven: undefined,
 };
 const LONGEST_WAY_MS = 4000;
 
@@ -32,8 +35,8 @@ export const BAD_DAYS = Object.keys(ANSWERS_AFTER_MS).slice(1) as [ServiceMood, 
 
 export const RELAY_STATUS = '/api/streaming/relay/status';
 /**
- * The test adds `?for=end` to the requests with which the app only asks whether the streamer has pressed "End for
- * everyone".
+ * The test marks the requests with which the app only finds out whether the streamer has pressed "End for everyone". So
+ * the simulated service can tell them from other requests for the relay's status.
  */
 export const END_PROBE = `${RELAY_STATUS}?for=end`;
 const ACCOUNT = '/api/account/';
@@ -54,8 +57,8 @@ export class PaperService {
   /** The account for which this PC works. `state` and `answers` contain the data of this account. */
   owner: AccountName = 'A';
   /**
-   * Whether the app knows who is signed in now. If not, the app reads the list of platforms anew before it begins a
-   * broadcast.
+   * Whether the app knows who is signed in now. If not, the list of platforms that the app has read may be another
+   * account's, so the app reads the list again before it begins a broadcast.
    */
   isAccountKnown = false;
   /** The account for which this PC works, as far as the app knows. The app remembers the account after a restart. */
@@ -161,7 +164,7 @@ export class PaperService {
     const { isSignInHeard } = this;
     const isUneven = mood === 'uneven';
     const anyWhile = () => this.#random.int(0, LONGEST_WAY_MS);
-    await sleep(isUneven ? anyWhile() : ANSWERS_AFTER_MS[mood]);
+    await sleep(ANSWERS_AFTER_MS[mood] ?? anyWhile());
     const answer = await this.#answer({ mood, account, signIns, isSignInHeard }, url, sent);
     if (isUneven) await sleep(anyWhile());
     const isAccount = url.endsWith(ACCOUNT) && answer.body === JSON.stringify(account.state.account);
@@ -204,8 +207,8 @@ export class PaperService {
     const { delay } = known;
     const isProbe = query.has('for');
     if (delay && !isProbe) delay.toldAt ??= performance.now();
-    // Notes what the app has learned from this answer. The app ignores the answer if it has already read a newer
-    // answer, or if somebody has signed in since the request.
+    // Notes what the app has learned from this answer, unless the app may have ignored the answer: because somebody has
+    // signed in since the request, or because a newer answer may have come first (`uneven`).
     if (mood !== 'uneven' && signIns === this.#signIns) this.#noteHeard(account, known, mood, isProbe);
     const { oldGoLive: remoteGoLive } = account;
     const more = delay && { delay: delay.block };

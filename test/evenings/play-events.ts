@@ -1,6 +1,6 @@
 /**
- * Makes random events happen on a simulated evening. Each evening uses only a quarter of all kinds of events, because
- * some faults appear only if the same kind happens several times.
+ * Makes random events happen on a simulated evening. Only a quarter of all kinds of events can happen on one evening,
+ * so that each kind happens several times. Some faults appear only then.
  */
 import type { Random } from '#shared/testing/random.ts';
 

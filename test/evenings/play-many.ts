@@ -18,8 +18,8 @@ export async function playMany(usually: number, evening?: Evening): Promise<void
     if (failure !== undefined) failures.push(failure);
   }
   const [first, ...others] = failures;
-  // Prints everything that happened on the first failed evening. For every other failed evening, prints only the seed
-  // and the fault.
+  // For the first simulated evening that has failed, prints everything that happened. For the others, prints only the
+  // seed and the fault.
   const list = others.map((story) => story.split('\n')[0]);
   if (first !== undefined) throw new Error([`${failures.length} of ${evenings} evenings`, ...list, first].join('\n'));
 }

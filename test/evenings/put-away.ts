@@ -9,7 +9,10 @@ import type { Events } from './play-events.ts';
 import type { StudioJudge } from './studio-judge.ts';
 import type { StudioStage } from './studio-stage.ts';
 
-/** The events that can happen on every simulated evening on which the streamer hides and mutes sources. */
+/**
+ * These events can happen on every evening of the test in which the streamer hides and mutes sources. Other events can
+ * happen only on some of these evenings.
+ */
 export const PUT_AWAY = [
   'a source is hidden',
   'a sound is muted',
@@ -21,10 +24,7 @@ export const PUT_AWAY = [
   'the app is killed',
 ];
 
-/**
- * The time within which the app makes OBS save a change, in ms. If a save takes OBS long, the app waits longer before
- * the next save.
- */
+/** The app makes OBS save each change within this time, in ms. If OBS saves slowly, the app may take longer. */
 const UNSAVED_MS = 10_000;
 /**
  * After OBS has saved its scenes, the app waits this many times as long as the save took. Only then does the app make
@@ -56,7 +56,7 @@ export class PutAway {
   /** The latest time at which `#obs` was running and didn't hang. */
   #aliveAt = 0;
   /** Everything that the streamer changed in OBS before this time is saved on the disk. */
-  #savedAfter = 0;
+  #savedUntil = 0;
   /** Whether the app started the latest OBS with another scene than viewers saw before, because OBS had crashed. */
   #hasOtherScene = false;
   #wrong: string | undefined;
@@ -134,7 +134,7 @@ export class PutAway {
     const { saveMs } = this.stage.ownObs.habits;
     const savingMs = 2 * saveMs + MOMENT_MS;
     const unsavedMs = Math.max(UNSAVED_MS, REST * savingMs) + savingMs;
-    if (this.#aliveAt - this.#beganAt >= unsavedMs) this.#savedAfter = this.#aliveAt - unsavedMs;
+    if (this.#aliveAt - this.#beganAt >= unsavedMs) this.#savedUntil = this.#aliveAt - unsavedMs;
     this.#wrong ??= this.#compare(obs);
     const before = this.#states.at(-1)?.program;
     this.#hasOtherScene = before !== undefined && before !== obs.scenes.program;
@@ -145,7 +145,7 @@ export class PutAway {
   }
 
   #compare({ app, goesOn, failedStarts, scenes }: PaperObsProgram): string | undefined {
-    const saved = this.#statesSince(this.#savedAfter);
+    const saved = this.#statesSince(this.#savedUntil);
     // As long as the app runs, it remembers every change that it has seen in OBS, even if OBS hasn't saved the change.
     const seen = this.#statesSince(this.#aliveAt - MOMENT_MS);
     const known = app === this.#obs?.app ? seen : saved;

@@ -101,7 +101,7 @@ export function createScenesStage({ isOnDisk }: ScenesStageOptions) {
   eraseDisk();
   let running: PaperObs | undefined;
   let hasObsStarted = false;
-  /** Whether the next OBS replaces an OBS that has crashed. */
+  /** Whether OBS has crashed. After its next start, OBS must then go on with the scene that viewers saw last. */
   let goesOn = false;
 
   return {
@@ -182,7 +182,7 @@ export function createScenesStage({ isOnDisk }: ScenesStageOptions) {
       running = undefined;
       goesOn = hasDied;
       if (hasDied) obs?.end();
-      // Waits until OBS has reported the streamer's last change to the app.
+      // Gives OBS 10 ms to tell the app what the streamer changed last.
       setTimeout(() => scenes.ending(), 10);
       setTimeout(() => {
         obs?.quit();

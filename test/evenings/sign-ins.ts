@@ -16,7 +16,7 @@ import type { Stage } from './stage.ts';
  */
 export interface Broadcast {
   readonly app: () => App | undefined;
-  /** Whether viewers have seen the broadcast, and nothing has happened since that can end the broadcast. */
+  /** Whether the broadcast has reached viewers and is certainly not over yet. */
   readonly hasBegun: () => boolean;
   /** Whether viewers see the broadcast now, and nothing has happened that can end the broadcast. */
   readonly isOn: () => boolean;
@@ -29,29 +29,29 @@ export interface Broadcast {
 }
 
 /**
- * The addresses to which the app may write for a signed-in account while another account is on air. What the app writes
- * there must reveal nothing about the broadcast.
+ * The app may write to these addresses for the signed-in account while another account is on air, for example to tell
+ * that the app is running. The app must not mention the broadcast there.
  */
 const SIGN_OF_LIFE = /^\/api\/(devices\/.*|streaming\/relay\/(desktop-state|remote-golive\/ack))$/;
 /**
- * The address to which the app reports that the streamer's sources have begun or stopped sending. After a broadcast,
- * the app may send such a report for the next account, although the sources still belong to the previous account.
+ * To this address, the app reports that the streamer's sources have begun or stopped sending. If another account signs
+ * in while a broadcast ends, the report may go to the new account.
  */
 const USAGE = '/api/analytics/desktop-event';
 const CHANGE_MS = 5000;
 /**
- * Each Go Live on the phone has a number. Numbers above 1,000,000 mark an old Go Live: the streamer pressed it while
+ * Each Go Live on the phone has a number. A number above this limit marks an old Go Live: the streamer pressed it while
  * the app was closed or worked for another account.
  */
-const FIRST_OLD_GO_LIVE = 1_000_000;
+const OLD_GO_LIVES_ABOVE = 1_000_000;
 const SETUPS = ['pc_scenes_sends', 'pc_sends', 'pc_studio'] as const;
 
 export class SignIns {
   #wrong: string | undefined;
-  #goLives = FIRST_OLD_GO_LIVE;
+  #goLives = OLD_GO_LIVES_ABOVE;
   /** The latest time at which the broadcast certainly belonged to the account that began it. */
   #keptUntil = 0;
-  /** Sources that started before this time belong to the previous account. */
+  /** An OBS that began to send before this time belongs to the previous account. */
   #newFrom = 0;
   #changedAt = 0;
 
@@ -102,7 +102,10 @@ export class SignIns {
     return this.#wrong;
   }
 
-  /** Whether the app has had enough time to disconnect from the phone of the previous account. */
+  /**
+   * Whether the change to another account is complete: the app has had enough time to disconnect from the phone of the
+   * previous account.
+   */
   get hasChanged(): boolean {
     return this.stage.service.isOwnerSignedIn && steadyNow() > this.#changedAt + CHANGE_MS;
   }

@@ -19,10 +19,7 @@ export interface Picture {
   readonly isForViewers: boolean;
 }
 
-/**
- * A simulated encoder from its start to its end. Each of its pictures contains the encoder's id and the number of the
- * picture.
- */
+/** One run of a simulated encoder. Each picture contains the id of this run and the number of the picture. */
 export interface Encoder {
   readonly id: number;
   readonly origin: Origin;
@@ -46,7 +43,7 @@ export class Encoders {
     return encoder;
   }
 
-  /** Returns the encoder that has made a picture or a header. */
+  /** Returns the encoder that has made the given picture or header. */
   of(payload: Uint8Array): Encoder | undefined {
     const at = payload[1] === 0 ? payload.length - 2 : 2;
     return this.#all[((payload[at] ?? 0) << 8) | (payload[at + 1] ?? 0)];

@@ -131,7 +131,7 @@ class Phone {
     private readonly newEncoder: (account: AccountName) => Encoder,
   ) {}
 
-  /** When the phone was live for the last time. */
+  /** The latest time at which the phone was sending its picture. */
   get seenAt(): number {
     return this.feed ? steadyNow() : this.#endedAt;
   }

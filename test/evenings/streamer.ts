@@ -18,8 +18,8 @@ const OFF_AIR_MS = 4000 + 2 * HANG_MS;
 /** How long the media process may take to learn of a Stop, in ms. */
 export const HEARD_MS = 2 * HANG_MS;
 /**
- * For how long after its start the hidden OBS may be on air without a Go Live, in ms. That can happen if the phone is
- * on air when the hidden OBS starts.
+ * If the hidden OBS starts while the phone is on air, viewers may see the hidden OBS in place of the phone without a Go
+ * Live, but only for this long, in ms.
  */
 const TAKEOVER_MS = 4000 + HANG_MS;
 
@@ -42,8 +42,7 @@ export class Streamer {
   app: App | undefined;
   delay = new Delay();
   /**
-   * Whether the streamer has gone live. `unsure` means that nobody can tell whether the app continues or ends the
-   * broadcast.
+   * Whether a Go Live is in force. `unsure`: the app may continue the broadcast or end it, and the test accepts both.
    */
   goLive: 'ordered' | 'unsure' | 'none' = 'none';
   goLivePressedAt = 0;
@@ -55,7 +54,10 @@ export class Streamer {
    * streaming" in this OBS.
    */
   #isObsAllowed = false;
-  /** Whether the latest Go Live has only undone a Stop, so that the streamer's OBS continues its own broadcast. */
+  /**
+   * Whether the latest Go Live has put only the streamer's OBS on air, and so doesn't count for the phone or the hidden
+   * OBS.
+   */
   #isObsReleased = false;
   #mayEnd = false;
   /**
@@ -92,7 +94,7 @@ export class Streamer {
     return this.#isAsked(origin, 0) || steadyNow() <= this.#recordedUntil;
   }
 
-  /** Whether the streamer has begun a broadcast, and nothing has happened since that can end the broadcast. */
+  /** Whether the streamer has begun a broadcast that is certainly not over yet. */
   get isBroadcastDue(): boolean {
     const isObsNew = this.#isObsReleased || this.stage.obs.startedAt > this.stoppedAt + HEARD_MS;
     const isObsDue = this.goLive === 'none' && this.#isObsAllowed && isObsNew;
@@ -163,7 +165,7 @@ export class Streamer {
     return this.#inApp(({ ask }) => ask('golive.start', {}));
   }
 
-  /** Presses Stop. With `of the relay`, the press also turns the relay off. */
+  /** Presses one of the three Stop buttons. The button `of the relay` also turns the relay off. */
   pressStop(where: 'on the page' | 'in the tray' | 'of the relay'): boolean {
     const { state, isGoLiveOrdered } = this.app?.streaming.shadow ?? {};
     const isOffered = state === 'live' || isGoLiveOrdered === true;
@@ -177,16 +179,16 @@ export class Streamer {
   }
 
   /**
-   * Presses "End for everyone" on another device. The app then ends its broadcast only if the program comes from the
-   * switcher on this PC.
+   * Presses "End for everyone" on another device. On this PC, that ends the broadcast only if the switcher merges the
+   * sources.
    */
   endForEveryone(): boolean {
     return this.#inApp(({ process, streaming }) => {
       const { obs, studio } = this.stage;
       const { runsLocalSwitcher, activeStreamPath } = streaming.shadow;
       const isMergedHere = studio.isStreaming || (runsLocalSwitcher && activeStreamPath?.startsWith('/live/') !== true);
-      // If viewers get the picture of the streamer's OBS without the switcher on this PC, OBS stays on air after an
-      // "End for everyone".
+      // "End for everyone" ends only a broadcast whose sources this PC's switcher merges. Without the switcher, the
+      // streamer's OBS stays on air.
       this.#isObsAllowed ||= !isMergedHere && this.goLive !== 'none' && obs.isStreaming;
       this.mayEnd({ byItself: !isMergedHere });
       this.#endedForEveryoneAt = steadyNow();
@@ -235,11 +237,11 @@ export class Streamer {
 
   letStopCutDelay(on: boolean): boolean {
     return this.#inApp(({ ask }) => {
-      // The app may have ended the broadcast just before the streamer changes this setting. Viewers then get the rest
-      // of the broadcast as the setting was before.
+      // If the app has already ended the broadcast, the old setting decides how long viewers still get its delayed
+      // part.
       if (this.#mayEnd) this.#goOffAir();
-      // If a stream delay was set on the phone, the phone's settings can replace what the streamer chooses here. The
-      // test then accepts that viewers see the delayed part after a Stop, even if the streamer has turned that off.
+      // If a stream delay was set on the phone, the app may ignore what the streamer sets on this PC. So the test
+      // accepts that viewers get the delayed part after a Stop.
       this.delay.playsOut = !on || this.stage.service.account.isDelayAsked;
       ask('delay.drainOnStop', { on: !on });
     });
@@ -256,8 +258,8 @@ export class Streamer {
    */
   askForDelay(sec: number | 'cut'): void {
     const isCut = sec === 'cut';
-    // If the streamer chooses the same delay on the phone twice, the service's answer stays the same, so the app can't
-    // notice the second choice. The test then accepts any delay.
+    // If the streamer chooses the same delay on the phone twice, the app can't notice the second choice. A delay that
+    // was set on this PC in between then stays, so the test accepts any delay.
     const { owner } = this.stage.service;
     const isNews = this.#delayOnPhone[owner] !== sec;
     this.#delayOnPhone[owner] = sec;
@@ -281,7 +283,7 @@ export class Streamer {
     return true;
   }
 
-  // The following functions start and end the sources.
+  // The following functions start and end the streamer's OBS, the hidden OBS and the phone.
 
   startObs(): boolean {
     const { obs, pc } = this.stage;
@@ -294,7 +296,9 @@ export class Streamer {
     return true;
   }
 
-  /** Makes the hidden OBS send its picture, even if no phone is connected. */
+  /**
+   * Makes the hidden OBS send its picture to the app. From now on, the app also checks whether the phone is sending.
+   */
   beginStudio(): boolean {
     const { studio } = this.stage;
     if (studio.isStreaming) return false;
@@ -319,7 +323,10 @@ export class Streamer {
     });
   }
 
-  /** Ends all sources. After `ms` milliseconds, the phone connects again. */
+  /**
+   * Ends the streams of the streamer's OBS, the hidden OBS and the phone. After `ms` milliseconds, only the phone sends
+   * again.
+   */
   stayAway(ms: number): boolean {
     const { obs, phone, studio } = this.stage;
     if (![obs, phone, studio].some(({ feed }) => feed)) return false;
@@ -349,15 +356,15 @@ export class Streamer {
     this.#offAirBy += ms;
     this.#recordedUntil += ms;
     this.#followedAt += ms;
-    this.delay.wait();
+    this.delay.allowMoreTime();
     // A short sleep right after a long sleep counts as a part of the long sleep.
     const isStillWaking = steadyNow() - ms - this.#wokeFromLongSleepAt <= HANG_MS;
     if (ms <= GRACE_SEC * 1000 && !isStillWaking) return;
     this.#wokeFromLongSleepAt = steadyNow();
     const { isStreaming, feed } = this.stage.obs;
     this.stopped();
-    // If the streamer has pressed "Start streaming" in OBS, but OBS isn't connected to the app, OBS goes on air without
-    // a Go Live as soon as it connects.
+    // After a long sleep, the app holds back only an OBS that is already connected. If the streamer's OBS connects
+    // later, it may go on air without a Go Live.
     this.#isObsAllowed = isStreaming && !feed;
     this.#offAirBy = steadyNow() + OFF_AIR_MS;
   }
@@ -367,8 +374,8 @@ export class Streamer {
   }
 
   /**
-   * Notes that the media process has crashed. If the streamer's OBS has only just begun a broadcast, the app may not
-   * know that yet. If another account is signed in, the app may then end the broadcast and work for that account.
+   * Notes that the media process has crashed. The app may then not know of a broadcast that the streamer's OBS has only
+   * just begun. If another account has signed in, the app may end that broadcast and work for the new account.
    */
   mediaProcessDied(): void {
     const isObsNew = steadyNow() - this.stage.obs.startedAt < OBS_BACK_MS;
@@ -390,16 +397,16 @@ export class Streamer {
   }
 
   /**
-   * Whether another account is signed in, and the broadcast of the previous account is over or may be over. This PC can
-   * then begin to work for the signed-in account.
+   * Whether this PC may begin to work for another account. That account has signed in, and the app has ended the
+   * previous account's broadcast or has a reason to end it.
    */
   get #isHandedOver(): boolean {
     return !this.stage.service.isOwnerSignedIn && !this.isBroadcastDue;
   }
 
   /**
-   * Presses Stop, because another account has signed in and waits for this PC. Does nothing if the broadcast is already
-   * over.
+   * Presses Stop, because another account has signed in, and the app works for that account only after the broadcast.
+   * Does nothing if the broadcast is already over.
    */
   endForOthers(): void {
     if (!this.isAsked) return;
@@ -473,8 +480,8 @@ export class Streamer {
   }
 
   /**
-   * Whether the service has ended the broadcast, but the app doesn't know that yet. If the streamer presses Go Live
-   * now, the app can end the new broadcast as well.
+   * Whether the service has ended the broadcast, but the app hasn't read that yet. If the streamer presses Go Live now,
+   * the app may end the new broadcast, too, when it reads that.
    */
   get #isEndUnread(): boolean {
     const { state, answers } = this.stage.service;
@@ -491,10 +498,10 @@ export class Streamer {
     const { obs, phone, studio } = this.stage;
     const feeds = [obs, phone, studio].flatMap(({ feed }) => feed ?? []);
     const isOwnerSure = !this.#isHandedOver && !this.stage.service.isOwnerUnheard;
-    if (!isOwnerSure || feeds.some(({ hasPicture }) => !hasPicture)) this.delay.wait();
+    if (!isOwnerSure || feeds.some(({ hasPicture }) => !hasPicture)) this.delay.allowMoreTime();
     const isDelayKept = !this.app || this.delay.look(this.stage.service.account.delayReadAt, delayTargetSec);
-    // Finds out whether the streamer's OBS has been disconnected or without a picture for too long. If the account that
-    // began the broadcast is no longer signed in, the app may then end the broadcast.
+    // Notes when the streamer's OBS was last connected, and when it last sent a picture. If that is too long ago, the
+    // app may end the broadcast of an account that is no longer signed in.
     if (obs.feed || !this.#isObsAllowed) this.#obsConnectedAt = steadyNow();
     if (obs.feed?.hasPicture || !this.#isObsAllowed || this.goLive !== 'none') this.#obsPictureAt = steadyNow();
     const isSeen = !delayDraining && [...this.stage.pc.ffmpegs].some(({ isPull }) => !isPull);
@@ -506,8 +513,8 @@ export class Streamer {
     const isFollowed = this.#isObsReleased || this.app?.streaming.shadow.isGoLiveOrdered !== false;
     if (isFollowed || this.goLive === 'none') this.#followedAt = steadyNow();
     else if (this.#mayEnd && steadyNow() - this.#followedAt > 2 * HANG_MS) {
-      // The app has cancelled the Go Live. If the streamer has also pressed "Start streaming" in OBS, OBS may stay on
-      // air, and the stream delay goes on as before.
+      // The app has cancelled the Go Live. If the streamer's OBS goes on by itself, the stream delay stays as it is.
+      // Otherwise, the whole broadcast is over.
       if (this.#isObsAllowedAfterwards && obs.feed) this.#goLiveEnds();
       else this.stopped();
       this.#isObsAllowed = this.#isObsAllowedAfterwards;
@@ -530,7 +537,7 @@ export class Streamer {
   #goOffAir(): void {
     const { delay } = this;
     const playoutMs = delay.playsOut ? delay.mostMs : 0;
-    // If the streamer presses Stop again, viewers still get the whole delayed part of the broadcast.
+    // A second Stop doesn't shorten the time in which viewers get the delayed rest of the broadcast.
     this.#offAirBy = Math.max(this.#offAirBy, steadyNow() + OFF_AIR_MS + playoutMs);
     this.#recordedUntil = steadyNow() + (delay.isSet ? HEARD_MS : OFF_AIR_MS);
   }
@@ -540,7 +547,8 @@ export class Streamer {
   }
 
   #inApp(act: (app: App) => void): boolean {
-    // While the broadcast of the previous account ends, nobody can tell for which account a press counts.
+    // Returns false while the broadcast of the previous account ends, because nobody can tell for which account a press
+    // of a button counts.
     return !this.#isHandedOver && this.#inAnyApp(act);
   }
 

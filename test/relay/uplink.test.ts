@@ -115,13 +115,13 @@ test('a cloud studio gets all audio tracks, also after it has been away', async 
 });
 
 test('a delayed broadcast has only one audio track', async () => {
-  const { streaming, streams, ingestUrl, isHeld } = await startDelayedPlane('studio');
+  const { streaming, streams, ingestUrl, untilDelayIs } = await startDelayedPlane('studio');
   streaming.setMultitrackSource(3);
   await streaming.setDelay(3);
   streaming.setBroadcastIntent(true);
   const picture = publishTestPicture(ingestUrl, { size: '640x360' });
   onTestFinished(() => picture.stop());
-  await isHeld(3);
+  await untilDelayIs(3);
   streaming.stopFanOutOnly();
   await eventually(() => streams()[0]?.end, { timeoutMs: 10_000 });
   const { video, audio } = await probe(streams()[0]?.file ?? '');
