@@ -24,8 +24,8 @@ const CLOUD_STUDIO: readonly [Answer, ...Answer[]] = [
 export function pressesHere(random: Random, { service, phone }: StudioStage, judge: StudioJudge): Events {
   const press = (isSure: () => boolean, channel: 'golive.start' | 'studio.start', argument: object) => () =>
     judge.inApp(({ ask }) => ask(channel, argument, judge.goLive(isSure())));
-  // If "End for everyone" is pressed just as the streamer's OBS goes on air, OBS can stay on air. The app then refuses a
-  // Go Live.
+  // Whether Go Live certainly puts the streamer's OBS on air. The app may refuse a Go Live while a broadcast is still
+  // on.
   const isObsNext = () => judge.picture.isObsNext && judge.app?.streaming.isBroadcasting === false;
   const goLive = press(() => judge.isStudioNext || isObsNext(), 'golive.start', {});
   const isCloudStudioNext = () => {

@@ -70,8 +70,8 @@ export class StudioJudge {
   #recordingSince = 0;
   #refusal: string | undefined;
   /**
-   * When the broadcast of the streamer's OBS was last on air, as far as the test can tell. The phone can continue this
-   * broadcast after OBS has stopped sending.
+   * The latest time at which viewers could see the streamer's OBS, or the phone that continued the broadcast of this
+   * OBS.
    */
   #obsOnAirAt = -Infinity;
   /** The latest time at which a source was connected or the hidden OBS was running. */
@@ -135,7 +135,8 @@ export class StudioJudge {
     const { obs, seen } = this.stage;
     const seenAt = Math.max(0, ...seen().map(({ at }) => at));
     const offAirAt = this.#stoppedAt + this.offAirMs;
-    // If nobody has stopped the broadcast, viewers see the card until the app no longer waits for a source.
+    // The time by which the broadcast is certainly over. Without a Stop, viewers see the card for a while before the
+    // broadcast ends.
     const overAt = seenAt > offAirAt ? seenAt + AWAY_MS + this.lateMs : Math.max(offAirAt, seenAt + DARK_MS);
     const isObsOnItsWay = obs.isStreaming && !(obs.feed && steadyNow() > obs.feed.steadySince + ON_AIR_MS);
     return this.isOver && this.#now > overAt && !isObsOnItsWay;
@@ -150,8 +151,8 @@ export class StudioJudge {
   }
 
   /**
-   * Presses Stop, because another account has signed in and waits for this PC. Does nothing if the broadcast is already
-   * over.
+   * Presses Stop in the app, so that this PC can work for another account that has signed in. Does nothing if the
+   * broadcast is already over.
    */
   endForOthers(): void {
     if (this.isOver) return;
@@ -202,8 +203,8 @@ export class StudioJudge {
     // Whether a broadcast is on in which viewers don't see the hidden OBS. The streamer may have to stop such a
     // broadcast before Go Live can put the hidden OBS on air.
     const isTaken = isBroadcasting && (!stage.studio.isStreaming || this.isDark || this.#isPhoneMissed);
-    // Whether a press of Go Live puts the streamer's OBS on air. While the media process restarts, the app can wrongly
-    // believe that this OBS is still connected. The judge then expects what the app believes.
+    // Whether the app may choose the streamer's OBS at the next Go Live. While the media process restarts, the app may
+    // not know yet that this OBS has disconnected.
     const isObsNext = stage.obs.isStreaming || shadow.obsHeldBecause !== null;
     return stage.service.mood === 'answering' && this.#canObsStart && !isObsNext && !isTaken;
   }
@@ -219,7 +220,7 @@ export class StudioJudge {
     this.#wish = wish;
     if (wish !== 'none') this.#stoppedObs = undefined;
     this.picture.mayChange();
-    this.elsewhere.isOvertaken();
+    this.elsewhere.expectNoEnd();
     this.#pressedAt = this.#now;
     this.#beginsBy = this.#now + ON_AIR_MS + this.lateMs;
     return ++this.#presses;
@@ -243,8 +244,8 @@ export class StudioJudge {
         this.broadcastEnds();
         this.#stoppedObs = stoppedObs;
       }
-      // The streamer has pressed Go Live twice, and the app has refused the second press. As long as viewers see
-      // nothing, nobody can tell whether the first press still counts.
+      // The app has refused a second Go Live. While viewers see nothing, the test can't tell whether the refusal has
+      // cancelled the first Go Live, too.
       else if (this.isDark) this.#wish = 'unsure';
     };
   }
@@ -255,7 +256,7 @@ export class StudioJudge {
     this.picture.studioMayBeWanted();
   }
 
-  /** Notes a Stop. It also cancels a Go Live that the streamer has pressed on the phone before. */
+  /** Notes that the streamer has pressed Stop. A Stop also cancels an earlier Go Live from the phone. */
   stop(): void {
     this.broadcastEnds();
     this.#wish = 'none';
@@ -291,16 +292,17 @@ export class StudioJudge {
   }
 
   /**
-   * Whether it certainly counts as a Go Live if the streamer turns the hidden OBS on from another device. If this OBS
-   * is already running, it doesn't count.
+   * Whether the app would certainly go live if the streamer now turned the hidden OBS on with the phone. If the hidden
+   * OBS is already running, the app doesn't go live.
    */
   get isStudioGoLive(): boolean {
     const { service, ownObs, pc } = this.stage;
     const isThere = ownObs.running > 0 || pc.preferences.obsAtLaunch !== false;
-    // The setting `studioDesired` is also true if the phone uses a cloud studio.
+    // Whether the phone uses the cloud studio. The setting `studioDesired` is then on, too, although the phone needs no
+    // studio on this PC.
     const isForPhone = Boolean(recordOf(service.state.relayStatus.shared).cloudStudioEnabled);
-    // Whether all machines of the service certainly agree that the streamer wants the hidden OBS. If the machines
-    // disagree, the app stays off air.
+    // Whether all machines of the service certainly report the same settings. If their answers differ, the app may stay
+    // off air.
     const isSure = !service.hasTwoMachines || service.lagMs === 0;
     const isNews = this.elsewhere.offMs('studioOn') > STOPPED_MS;
     return this.isPhoneHeard && this.isStudioNext && isNews && isSure && !isThere && !isForPhone;
@@ -316,10 +318,10 @@ export class StudioJudge {
     const isAtOnce = this.#now === this.#pressedAt;
     this.becomeUnsure();
     this.elsewhere.end(end, change);
-    if (!this.app || isAtOnce || this.#isPhoneUnread) this.elsewhere.isOvertaken();
+    if (!this.app || isAtOnce || this.#isPhoneUnread) this.elsewhere.expectNoEnd();
   }
 
-  // The following functions note events in which the streamer presses no button.
+  // The following functions note events that can disturb a broadcast, for example a crash of OBS.
 
   /**
    * Notes a trouble that can keep the hidden OBS from going on air. Such a trouble doesn't end a broadcast that viewers
@@ -327,7 +329,8 @@ export class StudioJudge {
    */
   mayKeepOff(): void {
     const isInterrupted = this.#now < this.#interruptedUntil || !this.stage.studio.isStreaming;
-    // Whether viewers see the program. Right after a Stop, what they see can still be the end of the stopped broadcast.
+    // Whether viewers certainly see the current broadcast. Shortly after a Stop, they may still see the broadcast that
+    // was stopped.
     const isOnAir = !this.isDark && this.#now > this.#stoppedAt + this.offAirMs;
     if (isInterrupted || !isOnAir) this.mayTakeOff();
   }
@@ -359,7 +362,8 @@ export class StudioJudge {
   }
 
   /**
-   * Gives the app time to send the program over another relay, because the latest event may have made that necessary.
+   * Gives the app time to send the program over another relay. The test calls this function after every event, because
+   * the event may have made another relay necessary.
    */
   mayChangeRelay(): void {
     this.#backBy = Math.max(this.#backBy, this.#now + MOVE_MS);
@@ -370,8 +374,8 @@ export class StudioJudge {
    * to the platforms instead.
    */
   cloudStudioLeft(): void {
-    // If the service fails now, the app can't read the list of platforms and may have to end the broadcast. The cloud
-    // studio needed no list from the app.
+    // Without the cloud studio, the app needs the list of platforms. If the service fails, the app can't read the list
+    // and may have to end the broadcast.
     if (this.stage.service.mood !== 'answering') this.mayTakeOff();
     this.#backBy = Math.max(this.#backBy, this.#now + MOVE_MS + this.stage.service.lagMs);
   }
@@ -397,19 +401,19 @@ export class StudioJudge {
   }
 
   sleptOvernight(): void {
-    // A night's sleep ends the app's broadcast, so the test expects the same as after a Stop.
+    // If the PC sleeps all night, the app ends the broadcast. The test then expects the same as after a Stop.
     this.inApp(() => this.stop());
     this.#quietUntil = this.#now + WAKING_MS;
   }
 
-  // The rest of this class checks the rules.
+  // The following functions look for faults of the app.
 
   /** Returns a description of the first rule that the app has broken, or undefined. */
   check(): string | undefined {
     const { ownObs } = this.stage;
     const end = this.elsewhere.look();
-    // If the streamer ends the broadcast on another device by turning the relay off, the streamer's own OBS goes off
-    // air, too.
+    // The streamer has ended the broadcast from another device. If the relay is off, that also takes the streamer's own
+    // OBS off air.
     if (end === 'told' && this.elsewhere.isOn('relayOff')) this.picture.stopped();
     if (end === 'over' || this.#isGoneForGood()) this.broadcastEnds();
     const isSettled = this.#now > this.#pressedAt + MOVE_MS + this.lateMs;

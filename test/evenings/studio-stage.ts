@@ -13,7 +13,7 @@ export interface Seen {
   readonly origin: Origin;
   /** The account whose viewers have seen the picture. */
   readonly account: AccountName;
-  /** When viewers saw the picture. The time leaves out the sleep of the PC. */
+  /** When viewers saw the picture, in ms, on a clock that stands still while the PC sleeps. */
   readonly at: number;
 }
 

@@ -31,7 +31,8 @@ export const playTakenBackEvening =
     const turnStudio = (studioDesired: boolean) =>
       (service.state.relayStatus = { enabled: false, shared: { studioDesired, width: 1280, height: 720 } });
     const request: PaperService['request'] = async (url, sent) => {
-      // The app starts OBS only when it has read these settings.
+      // The app starts OBS only after it has read these settings. The late answer gives the streamer time to take the
+      // Go Live back before OBS is on air.
       if (url.endsWith('/api/streaming/settings')) await sleep(isInLine ? 28_000 : 18_000);
       return service.request(url, sent);
     };

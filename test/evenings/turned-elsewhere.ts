@@ -11,7 +11,7 @@ const READ_MS = 16_000;
 export type Switch = 'endForEveryone' | 'relayOff' | 'studioOn';
 
 export class TurnedElsewhere {
-  /** When each setting was on for the last time. */
+  /** When each setting was last on, in ms, or 0 if it was never on. */
   readonly #onAt = { endForEveryone: 0, relayOff: 0, studioOn: 0 };
   #answeringSince = 0;
   /** When the streamer last used another device to end the broadcast, on the clock of `performance.now`. */
@@ -33,7 +33,10 @@ export class TurnedElsewhere {
     return this.stage.clock.awakeNow;
   }
 
-  /** How long the app may take to read everything from the service, in ms. */
+  /**
+   * The longest time until the app knows a setting that the streamer has changed, in ms. The service may report the
+   * change late.
+   */
   get readMs(): number {
     return READ_MS + this.stage.service.lagMs;
   }
@@ -51,7 +54,7 @@ export class TurnedElsewhere {
   /** Notes that this PC has a new owner, whose settings the app hasn't read yet. */
   changeHands(): void {
     this.answersAnew();
-    this.isOvertaken();
+    this.expectNoEnd();
     this.#endedSince = -Infinity;
     this.#doubtedUntil = 0;
   }
@@ -81,10 +84,10 @@ export class TurnedElsewhere {
   }
 
   /**
-   * Notes that the streamer has pressed Go Live or Stop. The app then no longer has to follow an older order to end the
-   * broadcast.
+   * Stops expecting that the app follows an earlier order to end the broadcast, for example because the streamer has
+   * pressed Go Live since.
    */
-  isOvertaken(): void {
+  expectNoEnd(): void {
     this.#due = undefined;
   }
 

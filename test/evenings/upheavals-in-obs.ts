@@ -56,8 +56,8 @@ export function upheavalsInObs(world: EditsWorld): Events {
       undos.push(() => {
         if (tag === 'tag-cam' && hasWebcam(obs, id)) return;
         undo();
-        // After the undo, the source can have newer settings, because the streamer may have changed them in another
-        // scene.
+        // The source that the undo brings back can have other settings than before its deletion, because the streamer
+        // may have changed the same source in another scene.
         const { level, url, video_device_id: deviceId } = obs.inputs.get(item.input)?.settings ?? {};
         watch.sayCopies(id, tag);
         wishes.allow(`${id} ${tag} there`, wasThere);
@@ -65,7 +65,8 @@ export function upheavalsInObs(world: EditsWorld): Events {
         wishes.allow(`${id} ${tag} visible`, item.isEnabled);
         wishes.allow(`${id} ${tag} level`, Number(level));
         wishes.allow(`${id} ${tag} url`, String(url));
-        // After the undo, the source can have another webcam than the streamer has chosen for this scene.
+        // The undo can also bring back another webcam than the streamer last chose for this scene. The test accepts
+        // that.
         if (wishes.get(`${id} ${tag} deviceId`)) wishes.allow(`${id} ${tag} deviceId`, String(deviceId));
       });
     }),

@@ -17,21 +17,18 @@ const SHOWN_AFTER_MS = 25_000;
 export const RETRY_MS = 65_000;
 
 /**
- * How much longer viewers may wait if a relay accepts the connection but takes no data, in ms. The app tries such a
- * relay twice.
+ * How much later than usual viewers may see a source, in ms, if a relay accepts the connection but takes no data. The
+ * app tries such a relay twice.
  */
 const RELAY_MS = 10_000;
 /**
- * How much longer viewers may wait if neither relay takes data, in ms. The app tries each relay for 16 s before it
- * sends to the platforms itself.
+ * How much later than usual viewers may see a source, in ms, if neither relay takes data. The app tries each relay for
+ * 16 s before it sends to the platforms itself.
  */
 const BOTH_RELAYS_MS = 33_000 - SHOWN_AFTER_MS;
 
 const PULL_BACK_MS = 10_000;
-/**
- * How long the app can wait for a source to return, in ms. In the meantime, it needn't show another source whose
- * picture has another size.
- */
+/** How long the program may keep the picture size of a source after the source has stopped sending, in ms. */
 const SIZE_MS = 2 * GRACE_SEC * 1000;
 /** How long the app may take to end the broadcast after viewers have seen the card for its full time, in ms. */
 const CARD_MS = 10_000;
@@ -107,15 +104,17 @@ export class Watch {
     return this.#platforms.every(isNow) || this.#relays.some(isNow);
   }
 
-  /** Whether viewers have seen the latest broadcast, and nothing has happened since that can end the broadcast. */
+  /**
+   * Whether the latest broadcast has already reached viewers, and nothing has happened that could end the broadcast.
+   */
   get hasBegun(): boolean {
     const litAt = Math.max(...[...this.#platforms, ...this.#relays].map(({ latestLive }) => latestLive?.at ?? 0));
     return this.streamer.isBroadcastDue && litAt > this.streamer.newFrom;
   }
 
   /**
-   * A platform may show nothing for a limited time. This function makes that time begin anew, `ms` milliseconds from
-   * now. If `host` isn't the name of a platform, the function does so for all platforms.
+   * Accepts that the platform `host` shows nothing for the next `ms` milliseconds, and for the usual limited time after
+   * that. If `host` isn't the name of a platform, this applies to all platforms.
    */
   excuse(ms: number, host = ''): void {
     const excused = PLATFORMS.some((name) => name === host) ? [host] : PLATFORMS;
@@ -222,11 +221,12 @@ export class Watch {
       this.#showableAt = steadyNow();
       this.#wasGraceKnown = isGraceKnown;
     }
-    // Whether the switcher runs on this PC. If the relay switches between the sources instead, it can get the phone's
-    // picture without the app knowing.
+    // Whether this PC switches between the sources. If a relay does so instead, it may show the phone's picture without
+    // the app knowing, so the test assumes that a source is connected.
     const isMergedHere = stage.studio.isStreaming || streamer.app?.streaming.shadow.runsLocalSwitcher === true;
     if (this.#feeds.some((feed) => feed) || !isMergedHere) this.#sourceConnectedAt = steadyNow();
-    // OBS can connect and disconnect again before this function looks at the sources. The card's time then begins anew.
+    // OBS may have connected and disconnected again since the last check. The test then counts from that moment how
+    // long viewers have seen the card.
     const { hasArrived, startedAt } = this.stage.obs;
     if (hasArrived) this.#sourceConnectedAt = Math.max(this.#sourceConnectedAt, startedAt);
     // Right after a Stop, viewers still see the stopped broadcast, so the test ignores that time.
@@ -242,7 +242,10 @@ export class Watch {
       streamer.stopped();
   }
 
-  /** Whether the app has read how long viewers shall see the card. Until then the app uses its default. */
+  /**
+   * Whether the app has read from the service how many seconds viewers see the card before the broadcast ends. Without
+   * this number, the app uses a default.
+   */
   get #isGraceKnown(): boolean {
     return this.stage.service.answers.get(RELAY_STATUS)?.includes('reconnectGraceSec') === true;
   }
@@ -283,10 +286,7 @@ export class Watch {
     this.streamer.delay.programEnds();
   }
 
-  /**
-   * Whether the app can know the list of platforms. Once the app has read the list, it keeps using the list while the
-   * service fails.
-   */
+  /** Whether the app can read the list of platforms from the service now, or has already read it. */
   #canReadDestinations(): boolean {
     const { mood, answers } = this.stage.service;
     const list = '/api/streaming/destinations';
@@ -329,8 +329,8 @@ export class Watch {
     const needed = { OBS: [obs.feed] };
     // If the picture of the streamer's OBS is on air without the switcher, viewers can see no other source.
     if (activeStreamPath?.startsWith('/live/')) return needed;
-    // Whether the hidden OBS shows the phone's picture. The app then needs the streams of both the hidden OBS and the
-    // phone.
+    // Whether the phone has been live since both the hidden OBS and the broadcast began. The hidden OBS then shows the
+    // phone's picture, so the app needs both streams.
     const isPhoneComposed = phone.seenAt > Math.max(studio.startedAt, this.streamer.beganAt);
     if (studio.isStreaming) return { ...needed, studio: isPhoneComposed ? [studio.feed, phone.feed] : [studio.feed] };
     return relay.enabled !== true && isPhoneWanted ? { ...needed, phone: [phone.feed] } : needed;
@@ -343,8 +343,8 @@ export class Watch {
   #patienceWith({ encoder: { size, picturesPerGroup } }: Feed): number {
     const shown = [...this.#platforms, ...this.#relays].flatMap(({ latestLive }) => latestLive ?? []);
     const delayMs = this.streamer.delay.mostMs;
-    // Finds all sources that have sent a picture lately. The program can have the size of any of them, even if viewers
-    // haven't seen that source yet.
+    // Finds all sources that have sent a picture lately. The program may have the size of any of these sources, because
+    // the app sets the size before viewers see the first picture.
     const sent = this.stage.encoders.usedSince(steadyNow() - SIZE_MS - delayMs);
     const isOther = [...shown.map(({ encoder }) => encoder), ...sent].some((other) => other.size.width !== size.width);
     const { serverOf, ffmpeg } = this.stage;

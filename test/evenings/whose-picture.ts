@@ -9,11 +9,11 @@ export class WhosePicture {
    * another source has come or gone since then.
    */
   #due: Origin | undefined;
-  /** Whether the streamer has stopped the broadcast of their own OBS, while this OBS keeps sending. */
+  /** Whether a Stop has taken the streamer's own OBS off air, although this OBS still sends its picture to the app. */
   #isObsStopped = false;
   /**
-   * Whether the streamer may have pressed Go Live since the last Stop. That press can have started the hidden OBS, and
-   * the next Go Live may then show viewers the hidden OBS and not the streamer's own OBS.
+   * Whether the streamer may have asked for the hidden OBS since the last Stop, for example with a Go Live. If so, the
+   * next Go Live may show the hidden OBS and not the streamer's own OBS.
    */
   #mayWantStudio = false;
 
@@ -56,8 +56,8 @@ export class WhosePicture {
 
   /** Notes a Go Live. `isSure` tells whether viewers will certainly see a picture after it. */
   goLive(isSure: boolean): void {
-    // Whether Go Live certainly shows the source of the last broadcast again. After a broadcast of the phone, Go Live
-    // shows the hidden OBS instead.
+    // Whether Go Live certainly shows the source that viewers saw last: the hidden OBS, or the streamer's OBS if the
+    // phone isn't live.
     const isSame = this.is('the studio') || (this.isObsNext && !this.stage.phone.feed);
     if (!isSure) this.#shown = undefined;
     else if (isSame) this.#due = this.#shown;

@@ -17,8 +17,8 @@ interface Wish {
    */
   readonly others: readonly Value[];
   /**
-   * Values that the streamer chose shortly before the present value, on the same device. It is possible that the app
-   * still sends them to the service.
+   * Values that the streamer chose shortly before the present value, on the same device. If the app misses the newest
+   * change, the service may keep one of these values.
    */
   readonly earlier: readonly Value[];
   /**
@@ -52,8 +52,8 @@ export class Wishes {
   /** Changes that the test no longer checks. The app can still write them to the service later. */
   readonly #forgotten = new Map<string, Wish>();
   /**
-   * When something last kept the app from sending changes to the service, for example a failure of the service. Changes
-   * from before this time can reach the service at any later moment.
+   * The latest time at which something kept the app from sending changes to the service, for example a failure of the
+   * service. The app then needs some seconds to send the changes that had to wait.
    */
   troubledAt = 0;
 
@@ -73,7 +73,7 @@ export class Wishes {
     });
   }
 
-  /** Accepts another value of the setting as correct, too. */
+  /** Makes the test accept `value` for the setting `key`, besides the value that the streamer chose. */
   allow(key: string, value: Value): void {
     if (Number.isNaN(value)) return;
     const { others, ...wish } = this.#wishes.get(key) ?? {
@@ -87,8 +87,8 @@ export class Wishes {
   }
 
   /**
-   * Notes that the app may have missed changes that the streamer made in OBS: the changes shortly before `since`, and
-   * all later ones.
+   * Stops checking the newest changes in OBS, because the app may have missed them: all changes after the time `since`,
+   * and those made a few seconds before. Applies only to settings whose key begins with `keys`.
    */
   loseSight(keys = '', since = Date.now()): void {
     for (const [key, wish] of this.#wishes) {
@@ -144,7 +144,8 @@ export class Wishes {
   }
 
   /**
-   * Returns whether the setting was changed so recently that the test treats another change as made at the same moment.
+   * Returns whether the setting was changed only seconds ago. If another device changes the setting now, either change
+   * may reach the service last.
    */
   isSameMoment(key: string): boolean {
     const wish = this.#wishes.get(key);

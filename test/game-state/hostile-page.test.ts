@@ -88,8 +88,8 @@ test(
       const times = ((await app.ask(appTimes(ms))) as number[]).toSorted((a, b) => a - b);
       return times[Math.floor(times.length * 0.99)] ?? Infinity;
     };
-    // Measures three times and uses the best result, because other programs on this machine can slow a measurement
-    // down.
+    // Measures the slowest answers three times and keeps the best of the three results, because other programs can slow
+    // this machine down.
     let slowest = Infinity;
     for (let part = 0; part < 3; part++) slowest = Math.min(slowest, await slowestOf(FLOOD_MS / 3));
 

@@ -187,7 +187,7 @@ test(
       }
     };
 
-    // The streamer starts OBS and goes live.
+    // Starts OBS, goes live, and then makes random events happen until the time is up.
 
     startObs();
     await goLive();

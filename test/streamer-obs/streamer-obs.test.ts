@@ -105,7 +105,7 @@ test("the app changes OBS's settings for a broadcast, and can restore the stream
 test('changed settings stay although OBS saves its own settings when it closes', async () => {
   const base = temporaryFolder();
   const files = {
-    // Adds an account to the settings, because OBS saves its settings at its end only if they contain an account.
+    // Adds an account to the settings. Without an account, OBS wouldn't save its settings when it closes.
     [`${PROFILES}/Main/basic.ini`]: '[General]\nName=Main\n[Auth]\nType=Twitch\n[Output]\nMode=Simple\n',
     'obs-studio/global.ini': '[Basic]\nProfile=Main\nProfileDir=Main\n',
   };

@@ -28,11 +28,11 @@ test('after a crash OBS shows the same scenes again, but after a normal start th
   const publishUrl = `rtmp://127.0.0.1:${sink.port}/irl/A`;
   const saved = () => readFileSync(join(world.install.baseDir, 'config/obs-studio/basic/scenes/Talk.json'), 'utf8');
   /**
-   * Waits until the platform has received stream number `streams` for one second, so that the test can read the colours
-   * of that stream.
+   * Waits until the platform has received the `nth` stream for one second. The test can then read the colours of that
+   * stream.
    */
-  const isSeen = async (streams: number) => {
-    await eventually(() => sink.streams.length === streams && sink.isReceiving);
+  const isSeen = async (nth: number) => {
+    await eventually(() => sink.streams.length === nth && sink.isReceiving);
     await sleep(1000);
   };
 

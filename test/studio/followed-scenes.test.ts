@@ -133,8 +133,8 @@ test('changes in OBS reach the service, and nothing else changes there when OBS 
         { id: 'mine', type: 'obs-native', obsKind: 'color_source_v3', obsName: 'Mine', w: 225, h: 113 },
       ]);
     });
-    // Checks that the app has stored the changed scene with a single request. In the first round it may need two
-    // requests, because there are several changes.
+    // Checks that the app has stored the change with a single request. In the first round, the test makes several
+    // changes, which may need more requests.
     if (round > 1) expect(puts()).toBe(written + 1);
     written = puts();
     await stop();

@@ -49,7 +49,7 @@ test.each([
   expect(await live('inputKinds')).toMatchObject({
     kinds: expect.arrayContaining([{ id: colour, label: 'Color source v3' }]),
   });
-  // OBS 29 can't list its filter types. The app must answer the page without an error nevertheless.
+  // The app must answer without an error, although OBS 29 can't list its filter types.
   expect(await live('filterKinds')).toMatchObject({ ok: true });
 
   // The following lines check the functions that read and change the items of a scene.

@@ -23,8 +23,8 @@ const quarter = (name: string, id: number, color: number) => {
 };
 
 /**
- * Creates the files of the streamer's own OBS, which shows the scene "Game" in a picture of the size `canvas`. Returns a
- * function that starts the hidden OBS, and the platform that gets its picture.
+ * Creates the files of the streamer's own OBS, which shows the scene "Game" in a picture of the size `canvas`. Returns
+ * a simulated platform, and a function that starts the hidden OBS, whose picture goes to this platform.
  */
 async function withOwnObs(canvas: { x: number; y: number }, collection: object) {
   const roaming = temporaryFolder();

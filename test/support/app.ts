@@ -61,7 +61,7 @@ export interface App {
   readonly quit: () => Promise<void>;
 }
 
-/** How long a test waits for the app after its start, because Chromium starts slowly on a busy machine. */
+/** How long a test waits for the app to start. The time is long, because Chromium starts slowly on a busy machine. */
 export const START = { timeoutMs: 30_000 };
 
 const PROGRAM = fileURLToPath(new URL('../../dist/test-app.js', import.meta.url));

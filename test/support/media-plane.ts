@@ -21,7 +21,7 @@ import { temporaryFolder } from './temporary-folder.ts';
 export interface MediaPlane {
   readonly streaming: StreamingProxy;
   readonly service: Service;
-  /** The stand-ins for the platforms, in the same order as in the service's list. */
+  /** The stand-ins for the platforms, in the order in which the service lists the platforms. */
   readonly sinks: Sink[];
   /** The address to which the streamer's OBS sends its picture. */
   readonly ingestUrl: string;

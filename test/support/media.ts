@@ -80,8 +80,8 @@ export async function decode(file: string): Promise<Decoded> {
   const output = ['-enc_time_base', '-1', '-f', 'rawvideo', 'pipe:1'];
   const video = ['-map', '0:v', '-vf', frameNumberFilter, '-fps_mode', 'passthrough', ...output];
   const audio = ['-map', '0:a?', '-f', 'null', '-'];
-  // `-fpsprobesize 0` keeps ffmpeg from looking for the frame rate first, because that causes errors which look like
-  // errors of the decoder.
+  // `-fpsprobesize 0` keeps ffmpeg from looking for the frame rate first. That search would cause error messages that
+  // look like errors of the decoder.
   const input = ['-v', 'error', '-nostdin', '-fpsprobesize', '0', '-i', file];
   const { stdout, stderr } = await run('ffmpeg', [...input, ...video, ...audio], {
     encoding: 'buffer',

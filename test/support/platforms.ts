@@ -2,7 +2,7 @@
 import type { ServiceState } from '../../dev/service/routes.ts';
 import type { Sink } from '../../dev/sinks/sink.ts';
 
-/** The text with which the stream key of each platform begins. */
+/** The stream key of each platform is this text with the number of the platform, for example `live_secret_4711_1`. */
 export const STREAM_KEY = 'live_secret_4711';
 
 export function platformsAt(sinks: readonly Sink[]): ServiceState['destinations'] {

@@ -55,7 +55,7 @@ function drawFrameNumber(firstFrame: number): string {
   return [`drawbox=x=0:y=0:w=iw:${row}:color=black`, ...blocks].join(',');
 }
 
-/** Sends the picture (H.264) and the tone to an RTMP address until `stop` is called. */
+/** Sends a test picture (H.264) and a test tone to an RTMP address until `stop` is called. */
 export function publishTestPicture(
   url: string,
   {

@@ -1,6 +1,6 @@
 /**
- * Tests under Wine the pictures that viewers see while a stream delay fills up. Windows has other paths for fonts, and
- * deletes no file that a program reads.
+ * Tests under Wine the pictures that viewers see while a stream delay fills up. On Windows, unlike on Linux, the path
+ * of a font begins with a drive letter, and a file can't be deleted while a program reads it.
  */
 import { execFileSync } from 'node:child_process';
 import { closeSync, copyFileSync, mkdirSync, openSync } from 'node:fs';

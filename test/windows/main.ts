@@ -37,7 +37,8 @@ Socket.prototype.setKeepAlive = function setKeepAlive() {
 process.env.TEMP = resolve('Temp');
 mkdirSync(process.env.TEMP, { recursive: true });
 
-// Keeps this process running while a test waits. The timers and connections of the app wouldn't do that.
+// Keeps this process running while a test waits. Node doesn't wait for the app's own timers, because the app calls
+// `unref` on them.
 setInterval(() => {}, 1000);
 
 const runner: VitestRunner = {
