@@ -90,19 +90,25 @@ extern char **environ;
 /*
  * Lets Chromium draw the page into a file, which OBS's own image input shows. This needs VESK_DRAWS_PAGES, because a
  * test with hundreds of pages would otherwise start hundreds of Chromiums.
+ *
+ * Chromium draws only the top of a page in some windows lower than 150 pixels. A low page gets a higher window, and
+ * ffmpeg cuts the picture to the height of the page.
  */
 static void show_page(struct input *input, const char *url)
 {
   char wanted[4096], file[256], command[8192];
-  snprintf(wanted, sizeof wanted, "--window-size=%u,%u '%s'", input->width, input->height, url);
+  snprintf(wanted, sizeof wanted, "%u:%u %s", input->width, input->height, url);
   if (!*url || strchr(url, '\'') || strcmp(wanted, input->drawn) == 0)
     return;
   strcpy(input->drawn, wanted);
   snprintf(file, sizeof file, "%s/page-%p.png", getenv("XDG_RUNTIME_DIR"), (void *)input);
   snprintf(command, sizeof command,
-           "chromium --headless=new %s --hide-scrollbars --default-background-color=00000000 "
-           "--user-data-dir=%s.d --screenshot=%s.new.png %s >/dev/null 2>&1 && mv %s.new.png %s; rm -rf %s.d",
-           geteuid() == 0 ? "--no-sandbox" : "", file, file, wanted, file, file, file);
+           "page=%s; chromium --headless=new %s --hide-scrollbars --default-background-color=00000000 "
+           "--user-data-dir=$page.d --screenshot=$page.new.png --window-size=%u,%u '%s' >/dev/null 2>&1 && "
+           "ffmpeg -nostdin -v error -y -i $page.new.png -vf crop=%u:%u:0:0 $page.cut.png && mv $page.cut.png $page; "
+           "rm -rf $page.d $page.new.png",
+           file, geteuid() == 0 ? "--no-sandbox" : "", input->width, input->height < 150 ? 150 : input->height, url,
+           input->width, input->height);
   char *argv[] = {"sh", "-c", command, NULL};
   pid_t pid;
   posix_spawn(&pid, "/bin/sh", NULL, NULL, argv, environ);
