@@ -120,8 +120,8 @@ function withModelIds(sources: readonly SceneSource[], inputPrefix: string): rea
 }
 
 /**
- * Copies the streamer's choice of camera and the streamer's own names for the sources from the stored scene, because
- * sources that were read from OBS lack both.
+ * Copies the streamer's choice of camera and the streamer's names for the sources from the stored scene. In the
+ * studio's OBS, the sources have names that the app has made, such as `s4-mic`.
  */
 function carryOver(sources: readonly SceneSource[], before: readonly UncheckedSource[]): readonly SceneSource[] {
   const friendlyNames = new Map(

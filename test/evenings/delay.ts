@@ -28,8 +28,8 @@ export class Delay {
   /** If a picture was recorded before this time, the test accepts that viewers get it without a delay. */
   #since = 0;
   /**
-   * The test expects the full stream delay only if all sources have been sending without a break since this time.
-   * Otherwise, the test accepts even a delay of almost zero.
+   * If a source has come or gone after this time, the test accepts that almost no delay is left. Otherwise, the test
+   * expects the full stream delay.
    */
   #steadyFrom = 0;
   /** The stream delay that the app last reported, in seconds. */

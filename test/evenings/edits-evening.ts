@@ -79,7 +79,7 @@ export const playEditsEvening: Evening = async (random, clock, tell) => {
   for (; stage.obs()?.collection !== HOME; await pass(1000)) happens(GO_HOME);
   if (trouble.hasRefused) {
     await pass(QUIET_MS);
-    // When OBS ends, the app repeats the changes that the service has refused.
+    // Restarts OBS. The app then sends the service once more the changes that the service had refused.
     happens('OBS starts again');
     trouble.hasRefused = false;
   }

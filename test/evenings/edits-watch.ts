@@ -94,8 +94,8 @@ export class EditsWatch {
     if (device === 'OBS' && this.#uncheckedInObs.has(key.slice(0, key.lastIndexOf(' ')))) {
       this.wishes.forget(key);
       if (!key.endsWith(' there') || value !== true) return;
-      // The streamer has added a source in OBS that another device has deleted. The test accepts it if the source gets
-      // lost.
+      // The streamer has added a source in OBS after another device had deleted the same source. The test accepts it if
+      // the new source disappears too.
       this.wishes.say(device, key, value);
       return this.wishes.loseSight(key);
     }

@@ -240,8 +240,8 @@ export class Streamer {
       // If the app has already ended the broadcast, the old setting decides how long viewers still get its delayed
       // part.
       if (this.#mayEnd) this.#goOffAir();
-      // If a stream delay was set on the phone, the app may ignore what the streamer sets on this PC. So the test
-      // accepts that viewers get the delayed part after a Stop.
+      // If the stream delay was set on the phone, viewers may still get the delayed part after a Stop, whatever the
+      // streamer has chosen on this PC.
       this.delay.playsOut = !on || this.stage.service.account.isDelayAsked;
       ask('delay.drainOnStop', { on: !on });
     });
@@ -296,9 +296,7 @@ export class Streamer {
     return true;
   }
 
-  /**
-   * Makes the hidden OBS send its picture to the app. From now on, the app also checks whether the phone is sending.
-   */
+  /** Makes the hidden OBS send its picture to the app. */
   beginStudio(): boolean {
     const { studio } = this.stage;
     if (studio.isStreaming) return false;
@@ -382,7 +380,7 @@ export class Streamer {
     if (!this.stage.service.isOwnerSignedIn && this.goLive === 'none' && isObsNew) this.mayEnd({ byItself: true });
   }
 
-  /** The time since which viewers can only see a broadcast that began after the latest Stop. */
+  /** If viewers get a picture after this time, the test assumes that the picture belongs to the latest broadcast. */
   get newFrom(): number {
     return Math.max(this.beganAt, this.stoppedAt + HEARD_MS, this.goLive === 'none' ? this.stage.obs.startedAt : 0);
   }

@@ -113,8 +113,8 @@ export class Watch {
   }
 
   /**
-   * Accepts that the platform `host` shows nothing for the next `ms` milliseconds, and for the usual limited time after
-   * that. If `host` isn't the name of a platform, this applies to all platforms.
+   * From now on, the app has its usual time plus `ms` milliseconds until the platform `host` must show a picture. If
+   * `host` isn't the name of a platform, this applies to all platforms.
    */
   excuse(ms: number, host = ''): void {
     const excused = PLATFORMS.some((name) => name === host) ? [host] : PLATFORMS;
@@ -221,12 +221,11 @@ export class Watch {
       this.#showableAt = steadyNow();
       this.#wasGraceKnown = isGraceKnown;
     }
-    // Whether this PC switches between the sources. If a relay does so instead, it may show the phone's picture without
-    // the app knowing, so the test assumes that a source is connected.
+    // Whether this PC merges the sources into one program. If a relay does so, the app can't know how long all sources
+    // have been gone, so the test doesn't count that time.
     const isMergedHere = stage.studio.isStreaming || streamer.app?.streaming.shadow.runsLocalSwitcher === true;
     if (this.#feeds.some((feed) => feed) || !isMergedHere) this.#sourceConnectedAt = steadyNow();
-    // OBS may have connected and disconnected again since the last check. The test then counts from that moment how
-    // long viewers have seen the card.
+    // Notes when the streamer's OBS last began to stream, in case OBS has connected and left since the last check.
     const { hasArrived, startedAt } = this.stage.obs;
     if (hasArrived) this.#sourceConnectedAt = Math.max(this.#sourceConnectedAt, startedAt);
     // Right after a Stop, viewers still see the stopped broadcast, so the test ignores that time.
@@ -329,8 +328,8 @@ export class Watch {
     const needed = { OBS: [obs.feed] };
     // If the picture of the streamer's OBS is on air without the switcher, viewers can see no other source.
     if (activeStreamPath?.startsWith('/live/')) return needed;
-    // Whether the phone has been live since both the hidden OBS and the broadcast began. The hidden OBS then shows the
-    // phone's picture, so the app needs both streams.
+    // Whether the phone has been live while both the hidden OBS and the broadcast were running. The hidden OBS may then
+    // show the phone's picture.
     const isPhoneComposed = phone.seenAt > Math.max(studio.startedAt, this.streamer.beganAt);
     if (studio.isStreaming) return { ...needed, studio: isPhoneComposed ? [studio.feed, phone.feed] : [studio.feed] };
     return relay.enabled !== true && isPhoneWanted ? { ...needed, phone: [phone.feed] } : needed;

@@ -37,8 +37,8 @@ export interface Prefs {
    */
   ownObsStoppedAt: number | null;
   /**
-   * When the app last noted that the streamer's OBS was streaming and no Stop kept it off air, in milliseconds since
-   * 1970. Null if it wasn't so.
+   * While the streamer's OBS is streaming and allowed on air, the app saves the present time here every minute, in
+   * milliseconds since 1970. Afterwards, the app sets the value to null.
    */
   ownObsLiveAt: number | null;
   /**

@@ -107,8 +107,8 @@ export function createDelayRequests(engine: DelayEngine) {
 interface ReplacedBlock {
   readonly block: unknown;
   /**
-   * Until this time, on the clock of `performance.now`, the app ignores the request `block`. The service has sent a
-   * newer request since, but some of its machines may not know that yet.
+   * Until this time, on the clock of `performance.now`, the app ignores the outdated request in the field `block`. Some
+   * machines of the service may still send that request.
    */
   readonly until: number;
   /**

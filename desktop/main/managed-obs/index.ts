@@ -157,8 +157,8 @@ export function createManagedObs(world: ManagedObsWorld) {
       return planSecondInstance({ ...wish, scenes, landscapePublishUrl: publishUrl, landscapeBaseDir });
     },
     async launch(plan, password) {
-      // Another hidden OBS composes the portrait picture. It is a copy of the studio's OBS, whose program and settings
-      // lie in the folder `baseDir`.
+      // The folder of the studio's OBS, which composes the landscape picture. For the portrait picture, the app runs a
+      // copy of this OBS.
       const { baseDir: landscapeBaseDir } = await install();
       const inputs = { plan, password, studioUrl: await readStudioUrl(apiFetch), baseUrl: apiBaseUrl };
       return startPortraitInstance(inputs, { landscapeBaseDir, ownProgram, showsWindow: flags.showsWindow });

@@ -1,7 +1,6 @@
 /**
- * Remembers a Stop when the app restarts. If the streamer's OBS connects soon after the restart, OBS has probably done
- * so by itself, and the app keeps OBS off air. A later connection counts as a new stream. If the app was closed for a
- * long time, it also keeps an OBS off air that was live before.
+ * After a restart of the app, the streamer's OBS may connect again by itself. The app then keeps OBS off air if the
+ * streamer had pressed Stop before the restart, or if the app was closed for more than ten minutes.
  */
 import { uptime } from 'node:os';
 import { every } from '#platform/os/every.ts';
@@ -27,7 +26,7 @@ const SIGN_OF_LIFE_MS = 60_000;
 /** How long the streamer's OBS may take to connect again after the app has started. */
 const CONNECT_MS = 60_000;
 
-/** The preference that holds the saved time, by what the streamer's OBS was doing. */
+/** The preferences that store when a Stop last kept the streamer's OBS off air, and when this OBS was last live. */
 const SAVED_AS = { stopped: 'ownObsStoppedAt', publishing: 'ownObsLiveAt' } as const;
 
 export interface KeptStop {
@@ -83,8 +82,8 @@ export function createKeptStop(
       // An OBS that was streaming before the PC restarted doesn't connect again.
       const mayObsRun = awayMs < runsSec() * 1000;
       if (isOver && mayObsRun && awayMs < KEPT_MS) {
-        // Each pause between two attempts of OBS is longer than the one before, but never longer than all earlier
-        // pauses together.
+        // While the app is closed, OBS pauses longer and longer before it tries to connect again, but never longer than
+        // the app has been closed.
         streaming.expectStreamerObs(awayMs < 0 ? LONGEST_PAUSE_MS : Math.min(awayMs, LONGEST_PAUSE_MS));
         streaming.stopFanOutOnly();
       }

@@ -181,8 +181,8 @@ function withUnit(value: string | number | undefined, unit: string): string | un
  * the server may differ.
  */
 export function hasBestOutput(current: ObsOutputSettings): boolean {
-  // Earlier versions of the app left every NVIDIA encoder as it was, even an encoder for HEVC. A profile with such an
-  // encoder can therefore have the app's settings too.
+  // Accepts every NVIDIA encoder, because earlier versions of the app kept the streamer's NVIDIA encoder when they
+  // wrote the recommended settings.
   const isIgnored = (key: string) => key === 'server' || (key === 'encoder' && /nvenc/i.test(current.encoder));
   return checkObsSettings(current, {}).every(({ key, ok }) => ok || isIgnored(key));
 }

@@ -8,7 +8,7 @@ import type { RunningStudio } from './studio-obs.ts';
 import { studioWish } from './wish.ts';
 
 const LAUNCH_MS = 5000;
-/** How many milliseconds the start of the simulated OBS still takes after its recording has begun. */
+/** The simulated OBS begins to record the broadcast this many milliseconds before its start is complete. */
 const RECORDING_MS = 500;
 const never = new AbortController().signal;
 const GO_LIVE = { overtaken: never };

@@ -261,8 +261,7 @@ export function createKeeper(world: KeeperWorld): Keeper {
         // have been started for that later press.
         if (goLive.overtaken.aborted) return;
         await obs.endForGood('other-source');
-        // Tells the media process to go live. As long as a Go Live is ordered, the app doesn't start the studio by
-        // itself.
+        // Tells the media process to go live without the studio, unless the streamer has pressed Go Live or Stop again.
         if (!goLive.overtaken.aborted) streaming.setBroadcastIntent(true);
       }),
     ownerChanged() {

@@ -22,7 +22,10 @@ export { COUNTDOWN_LEAD_SEC, MAX_PENDING_CARD, type AppendOptions, type AppendRe
 export const PHASE = {
   /** No delay is set, so viewers get the program at once. */
   OFF: 'off',
-  /** Viewers see the delay's card, because the delay is filling up or has just ended. */
+  /**
+   * Viewers see the delay's card while the delay fills up. They also see the card for a moment when the delay ends,
+   * before the program goes on without a delay.
+   */
   BUILDING: 'building',
   /** Viewers see the delayed program. */
   LIVE: 'live',
@@ -339,8 +342,8 @@ export class DelayPipe {
   #raise(targetMs: number, now: number): string {
     const isBuilding = this.#phase === PHASE.BUILDING && this.#build !== 'returning';
     if (!isBuilding && !this.#card.isInstalled) return 'no-card';
-    // The delay can be a little longer than the streamer had set it, because a delayed program can begin only at a key
-    // frame. It may therefore already have the new length.
+    // Whether viewers already get the program as late as the streamer now wants. The real delay is often a little
+    // longer than the delay that was set.
     const isLateEnough = this.#phase === PHASE.LIVE && this.#heldMs() >= targetMs;
     if (isLateEnough) this.#holdAt = undefined;
     else if (this.#phase === PHASE.LIVE) this.#holdAtNextKeyframe(now);

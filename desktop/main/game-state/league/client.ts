@@ -202,8 +202,8 @@ export function createLcuClient(options: LcuClientOptions): LcuClient {
       return undefined;
     }
     if (isPrime) {
-      // The app asks for the present phase of the match over a second connection. The certificate of that connection is
-      // wrong, so the app doesn't ask. The first connection had the right certificate and stays open.
+      // The app refuses only the connection on which it wanted to ask for the present phase of the match. The
+      // connection on which the League client reports changes stays open.
       counts.primeRefusals += 1;
       console.log(`[lcu] refused the certificate on the phase prime (${why}); the socket is untouched`);
     } else {

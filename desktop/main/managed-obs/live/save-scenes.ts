@@ -91,8 +91,8 @@ async function saveOnce(obs: Obs, baseDir: string): Promise<boolean> {
     ['CreateScene', true],
     ['RemoveScene', false],
   ] as const;
-  // Becomes false if OBS can't save, for example because the disk is full. The app then still removes its test scene,
-  // but no longer waits for OBS to save.
+  // Becomes false if OBS hasn't saved its scenes in time, for example because the disk is full. The app then no longer
+  // waits for OBS to save.
   let canSave = true;
   let hasSaved = false;
   try {

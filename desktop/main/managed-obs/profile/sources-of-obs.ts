@@ -129,9 +129,8 @@ function createNamer(
       .filter((name) => !grouped.has(nameOf(name)))
       .toSorted((a, b) => Number(namesBeside.has(nameOf(b))) - Number(namesBeside.has(nameOf(a))));
     const alike = left.findLast((name) => isShown.get(nameOf(name)) === visible) ?? left.at(-1);
-    // Several items of a scene may have shown the same input. In the new scene file, each of these items gets an input
-    // with a name of its own while there are names left. Items outside of groups come first. An item in a group for
-    // which no name is left shares its input with another item.
+    // An item in a group gets an input of its own only if enough unused inputs remain for the items outside of groups.
+    // Otherwise, the item shares an input with another item.
     const free = left.length > beside.length ? alike : undefined;
     if (free !== undefined) grouped.add(nameOf(free));
     const name = free ?? names.at(-1);

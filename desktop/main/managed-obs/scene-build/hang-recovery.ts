@@ -27,7 +27,7 @@ export interface QuarantineEntry {
 
 export class HangRecovery {
   #entries: readonly QuarantineEntry[] = [];
-  /** The sources that were known to make OBS hang when OBS last started well. */
+  /** The sources that had already made OBS hang before its last good start. */
   #atGoodStart: readonly QuarantineEntry[] = [];
   #triedAgain: readonly QuarantineEntry[] = [];
   /** The sources that the scenes had at the last good start of OBS. Undefined before any good start. */
@@ -132,8 +132,8 @@ export class HangRecovery {
       this.#entries = [...this.#entries, { sceneId: id, sourceId, kind: filledText(kind) ?? '', action, ...isFinal }];
       seeded += 1;
     }
-    // The sources that were just read made OBS hang in an earlier run of the app. The app stored them once OBS had
-    // started well without them. This call notes that good start, so that the app tries the sources once more.
+    // Notes that OBS has already started well without the sources that made it hang in an earlier run of the app. The
+    // app may therefore try these sources once more.
     this.startWentWell();
     if (seeded === 0) return;
     console.log(

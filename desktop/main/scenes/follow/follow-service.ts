@@ -139,8 +139,8 @@ export function createFollower(world: FollowWorld) {
     const scene = service.withEdits(row);
     const isOnlyInObs = inObs.isEditedOnlyInObs(row.id, scene);
     return scene.sources.filter(({ id, type, visible }) => {
-      // Whether the streamer showed or hid the source in the app while OBS wasn't available. OBS then has to catch up,
-      // even if the source is neither a web page nor an image.
+      // Whether the streamer showed or hid the source in the app while OBS wasn't available. OBS has missed that
+      // change.
       const isMissed = missed.has({ sceneId: row.id, sourceId: id });
       const isFollowed = isMissed || (!isOnlyInObs && (type === 'browser' || type === 'image'));
       return isFollowed && shown.get(id) === !visible && refused.get(`${row.id}:${id}`) !== visible;

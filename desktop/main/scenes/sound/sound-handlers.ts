@@ -1,6 +1,6 @@
 /**
- * Lets pages do two things with the running OBS: add the music that this app plays, and let the streamer hear the songs
- * that a web page plays inside OBS.
+ * Lets the app's windows make music audible: viewers then hear the music that the app plays, and the streamer hears the
+ * songs that a web page inside the studio plays.
  */
 import type { BridgeHandlers } from '#protocol/bridge.ts';
 import { refusal } from '../../bridge/answers.ts';
