@@ -3,6 +3,9 @@
 /** The port that RTMP uses by default. */
 export const RTMP_PORT = 1935;
 
+/** The longest pause that OBS makes before it tries to connect again. */
+export const LONGEST_OBS_PAUSE_MS = 15 * 60_000;
+
 /**
  * The first part of the paths at which the app receives the sources of the switcher, for example `irl` in `/irl/A`. The
  * streamer's OBS usually sends to `/live/rerududi` instead.

@@ -5,6 +5,7 @@
 import { uptime } from 'node:os';
 import { every } from '#platform/os/every.ts';
 import type { StreamerObsState } from '#protocol/streaming-snapshot.ts';
+import { LONGEST_OBS_PAUSE_MS } from '#shared/ingest/local-ingest.ts';
 import { finiteNumber } from '#shared/outside-data.ts';
 import type { Preferences } from '../app/preferences.ts';
 import type { StreamingProxy } from './streaming-proxy.ts';
@@ -16,8 +17,6 @@ import type { StreamingProxy } from './streaming-proxy.ts';
 const KEPT_MS = 3 * 60 * 60_000;
 /** If the app was closed for this long, the broadcast of the streamer's OBS is over. */
 const OVER_MS = 10 * 60_000;
-/** The longest pause that OBS makes before it tries to connect again. */
-const LONGEST_PAUSE_MS = 15 * 60_000;
 /**
  * How often the app saves the time while the streamer's OBS is connected. After a crash, the saved time tells when the
  * app ended.
@@ -84,7 +83,7 @@ export function createKeptStop(
       if (isOver && mayObsRun && awayMs < KEPT_MS) {
         // While the app is closed, OBS pauses longer and longer before it tries to connect again, but never longer than
         // the app has been closed.
-        streaming.expectStreamerObs(awayMs < 0 ? LONGEST_PAUSE_MS : Math.min(awayMs, LONGEST_PAUSE_MS));
+        streaming.expectStreamerObs(awayMs < 0 ? LONGEST_OBS_PAUSE_MS : Math.min(awayMs, LONGEST_OBS_PAUSE_MS));
         streaming.stopFanOutOnly();
       }
       const startedAt = performance.now();

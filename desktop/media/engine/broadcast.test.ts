@@ -4,6 +4,7 @@ import type { CompositeCanvas } from '#shared/irl/source-switcher.ts';
 import type { SwitcherMode } from '#shared/irl/switcher-mode.ts';
 import type { CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
 import type { CloudRelay, DelayControl } from './parts.ts';
+import { OnAirPermit } from './on-air-permit.ts';
 import { createBroadcastOnPaper } from './testing/broadcast-on-paper.ts';
 import { withoutFeatures } from './testing/without-features.ts';
 
@@ -540,6 +541,17 @@ test.each([
   broadcast.publishBegan('new', '/live/rerududi');
   await settled();
   expect(running.size).toBe(2);
+});
+
+test('a Stop still holds an OBS that could not connect for minutes, because another program used the port', () => {
+  const permit = new OnAirPermit(() => {});
+  permit.expectStreamerObs();
+  permit.stop();
+  vi.advanceTimersByTime(5 * 60_000);
+  permit.portOpened();
+  vi.advanceTimersByTime(5 * 60_000);
+  permit.streamerObsBegan('obs');
+  expect(permit.covers('B')).toBe(false);
 });
 
 test.each([

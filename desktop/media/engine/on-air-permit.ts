@@ -3,6 +3,7 @@
  * only a stream that the streamer has started in OBS may go on air.
  */
 import type { StreamerObsState } from '#protocol/streaming-snapshot.ts';
+import { LONGEST_OBS_PAUSE_MS } from '#shared/ingest/local-ingest.ts';
 
 /** How long the streamer's OBS may take to connect again after a crash or a lost connection. */
 const RECONNECT_MS = 60_000;
@@ -86,11 +87,14 @@ export class OnAirPermit {
    */
   #returning: ObsPublish | undefined;
   #limit: NodeJS.Timeout | undefined;
+  readonly #startedAt = performance.now();
+  /** Whether the app can receive the picture of the streamer's OBS. Until then, the app waits for OBS without a limit. */
+  #isPortOpen = false;
   /**
    * Until this time, OBS may connect to continue a stream from before the start of the media process. A Stop before
    * this time also applies to that stream.
    */
-  #obsDueUntil = performance.now() + RECONNECT_MS;
+  #obsDueUntil = Infinity;
   /**
    * Whether the streamer pressed Stop and then Go Live while the app only guessed that OBS may connect. If the streamer
    * cancels this Go Live, the Stop counts again, and OBS stays off air when it connects.
@@ -203,6 +207,17 @@ export class OnAirPermit {
    */
   expectStreamerObs(pauseMs = 0): void {
     this.#expect({ ...EXPECTED, pauseMs });
+  }
+
+  /**
+   * Called once the streamer's OBS can connect to this media process. If another program has used the port until now,
+   * OBS pauses longer before its next attempt, so the app waits longer for OBS.
+   */
+  portOpened(): void {
+    const closedMs = Math.min(performance.now() - this.#startedAt, LONGEST_OBS_PAUSE_MS);
+    this.#isPortOpen = true;
+    if (this.#obsDueUntil > 0) this.#obsDueUntil = performance.now() + RECONNECT_MS + closedMs;
+    if (this.#returning) this.#expect({ ...this.#returning, pauseMs: this.#returning.pauseMs + closedMs });
   }
 
   /**
@@ -331,7 +346,7 @@ export class OnAirPermit {
   #expect(publish: ObsPublish | undefined): void {
     clearTimeout(this.#limit);
     this.#returning = publish;
-    if (!publish) return;
+    if (!publish || !this.#isPortOpen) return;
     const waitMs = publish.hasCome && isStopped(publish) ? STOPPED_MS : RECONNECT_MS + publish.pauseMs;
     this.#limit = setTimeout(() => {
       this.#returning = undefined;

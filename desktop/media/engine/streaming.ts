@@ -121,6 +121,7 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
       this.#lastError = `RTMP listener error: ${error.message}`;
       this.emitStatus({ reason: 'listener-error' });
     });
+    this.broadcast.permit.portOpened();
     this.#lastError = null;
     this.emitStatus({ reason: 'listening' });
     return { ok: true };

@@ -44,5 +44,6 @@ export function createBroadcastOnPaper({
     ownerPresence,
     startFfmpeg,
   });
+  broadcast.permit.portOpened();
   return { broadcast, running };
 }
