@@ -84,7 +84,7 @@ export async function startLeagueClient(
       sockets.delete(socket);
       if (since === shownSince) bytesHeard += socket.bytesRead;
     });
-    // The app must break off the connection if the certificate is wrong. That causes an error here, which is ignored.
+    // A connection may break off with an error, for example when the app crashes. The error is ignored.
     socket.on('error', () => undefined);
   });
   const webSockets = new WebSocketServer({ noServer: true });

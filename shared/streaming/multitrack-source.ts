@@ -45,8 +45,8 @@ export function tracksMask(trackCount: unknown): number {
 }
 
 /**
- * Returns the settings that make the studio's OBS send its picture and sound to the app. The settings name the codecs,
- * because OBS would otherwise choose codecs that RTMP can't carry.
+ * Returns the settings that make OBS's recording output send the picture and all audio tracks to the app, as MPEG-TS
+ * over UDP. The settings name the codecs, because the app can't pass every codec on to the platforms.
  */
 export function buildMulticastOutputParams(output: MulticastOutput = {}): ProfileParameter[] {
   const { trackCount, url, videoBitrate, audioBitrate } = output;

@@ -16,7 +16,7 @@ function mount(folder: string, ...args: string[]): void {
   onTestFinished(() => void execFileSync('umount', ['--lazy', folder]));
 }
 
-/** Creates a drive. Returns a function that makes the drive full. */
+/** Creates a drive. Returns a function that shrinks the drive to 64 MB, which is less than the delay needs. */
 export function mountSmallDrive(folder: string): () => void {
   mount(folder, '-t', 'tmpfs', '-o', 'size=4g', 'tmpfs');
   return () => void execFileSync('mount', ['-o', 'remount,size=64m', folder]);

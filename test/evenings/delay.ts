@@ -40,8 +40,8 @@ export class Delay {
    */
   #raisedAt = 0;
   /**
-   * Whether the streamer has chosen "drain" during this broadcast: viewers then get the stored part of the program, and
-   * after it the program without a delay.
+   * Whether the streamer has ended the stream delay with "drain" during this broadcast. The test then accepts pictures
+   * without a delay until the broadcast ends.
    */
   #isDrained = false;
   #isUsed = false;

@@ -24,8 +24,8 @@ export const HEARD_MS = 2 * HANG_MS;
 const TAKEOVER_MS = 4000 + HANG_MS;
 
 /**
- * If the streamer's OBS loses its connection, it may continue the same broadcast when it connects again within this
- * time, in ms.
+ * If the streamer's OBS loses its connection for no longer than this time, in ms, its broadcast must go on. After a
+ * longer break, the test also accepts the end of the broadcast if another account has signed in.
  */
 const OBS_BACK_MS = 20_000;
 

@@ -47,8 +47,8 @@ export class WhosePicture {
   }
 
   /**
-   * Notes that the streamer's OBS or the app has been started again. After that, the streamer's OBS may go on air
-   * without a Go Live.
+   * Forgets that a Stop has taken the streamer's own OBS off air. The test then no longer expects the next Go Live to
+   * put this OBS on air again.
    */
   obsBeginsAnew(): void {
     this.#isObsStopped = false;

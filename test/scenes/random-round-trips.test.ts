@@ -22,13 +22,16 @@ function roundTrip(scene: Scene): Scene {
   return read;
 }
 
-/** Returns what is wrong with a scene that was read from a file. A scene without any source is accepted. */
-const faultOf = (scene: Scene) => (scene.sources.length === 0 ? undefined : validateScene(scene));
+/**
+ * Returns the result of `validateScene` for a scene that was read from a file. For a scene without any source, returns
+ * undefined, because the tests accept such a scene.
+ */
+const validityOf = (scene: Scene) => (scene.sources.length === 0 ? undefined : validateScene(scene));
 
 test("a thousand random scenes are still valid after they were written and read, and don't change the second time", () => {
   for (let seed = 0; seed < 1000; seed++) {
     const first = roundTrip(randomScene(seededRandom(seed)));
-    expect(faultOf(first) ?? { ok: true }, `seed ${seed}`).toEqual({ ok: true });
+    expect(validityOf(first) ?? { ok: true }, `seed ${seed}`).toEqual({ ok: true });
     expect(roundTrip(first).sources, `seed ${seed}`).toEqual(first.sources);
   }
 });
@@ -44,7 +47,7 @@ test('the app refuses a damaged file of scenes with a reason, or reads valid sce
       readCollectionSceneToModel(file, 'VeskStream-0', { prevScene: { id: file, sources: [file] } });
       for (const { parse } of Object.values(ADAPTERS)) {
         for (const { scene } of scenesOf(() => parse(file).scenes)) {
-          expect(faultOf(scene) ?? { ok: true }, `seed ${seed}`).toEqual({ ok: true });
+          expect(validityOf(scene) ?? { ok: true }, `seed ${seed}`).toEqual({ ok: true });
         }
       }
     }

@@ -313,7 +313,8 @@ export class Broadcast {
     if (this.fanOut.isSending) {
       // If the streamer has pressed Go Live or has started the stream in OBS, the program stays on air.
       if (this.permit.covers(source)) this.#noteOnAir(source);
-      // Without Go Live, the phone and the studio must not stay on air.
+      // A cancelled Go Live takes the phone and the studio off air. It also takes the streamer's OBS off air if a Stop
+      // had kept OBS off air before that Go Live.
       else if (!isOrdered && isRealSource(source) && !this.world.parts.delay.isDraining) this.#endUnasked();
     } else if (isOrdered && this.permit.covers(source)) {
       console.log(`[streaming] broadcast intent set + source committed (${source}) — releasing held fan-out → ${path}`);

@@ -82,8 +82,8 @@ export class SeenPlaces {
   }
 
   /**
-   * Restores the preview of OBS's studio mode after a restart of OBS: moves the items to where the streamer had moved
-   * them in the preview before the restart. Never throws.
+   * After a restart of OBS, `restore` has moved the items back to where viewers last saw them. This function moves them
+   * again to where the streamer had put them in OBS's studio mode. Never throws.
    */
   async prepareAgain(obs: Obs): Promise<void> {
     const prepared = this.#prepared;
