@@ -32,20 +32,15 @@ export interface Prefs {
   /** Whether the app has already asked if it should take over the scenes of the streamer's OBS. */
   obsImportOffered: boolean;
   /**
-   * The latest time at which a Stop still kept the streamer's OBS off air, in milliseconds since 1970. Null if no Stop
-   * keeps this OBS off air.
+   * When the streamer's OBS was last connected, in milliseconds since 1970, if a Stop keeps this OBS off air. Otherwise
+   * null.
    */
   ownObsStoppedAt: number | null;
   /**
-   * While the streamer's OBS is streaming and allowed on air, the app saves the present time here every minute, in
-   * milliseconds since 1970. Afterwards, the app sets the value to null.
+   * When the streamer's OBS was last connected, in milliseconds since 1970, if this OBS is allowed on air and may still
+   * be streaming. Otherwise null.
    */
   ownObsLiveAt: number | null;
-  /**
-   * Whether the streamer's OBS is connected to the app. When the app starts again, the saved value tells whether OBS
-   * may be trying to reconnect.
-   */
-  isOwnObsThere: boolean;
   /**
    * Identifies the last Go Live that came from the phone, so that the app doesn't carry it out again after a restart.
    */

@@ -16,12 +16,13 @@ function createPc() {
     readPrefs: () => prefs,
     writePref: (key: string, value: unknown) => void (prefs = { ...prefs, [key]: value }),
   };
-  return (pcRunsMin = Infinity) => {
+  return ({ pcRunsMin = Infinity, hasObsEnded = (): boolean => false } = {}) => {
     const orders: string[] = [];
     const pauses: number[] = [];
     const quitting = new AbortController();
     const streaming = Object.assign(new EventEmitter(), {
       streamerObs: 'absent',
+      shadow: { isObsSending: false },
       expectStreamerObs(pauseMs: number) {
         orders.push('expect OBS');
         pauses.push(pauseMs);
@@ -29,23 +30,22 @@ function createPc() {
       expectNoStreamerObs: () => void orders.push('expect no OBS'),
       stopFanOutOnly: () => void orders.push('stop'),
     });
-    const keptStop = createKeptStop(
-      preferences,
-      streaming as unknown as StreamingProxy,
-      quitting.signal,
-      () => pcRunsMin * 60,
-    );
+    const keptStop = createKeptStop(preferences, streaming as unknown as StreamingProxy, quitting.signal, {
+      runsSec: () => pcRunsMin * 60,
+      hasObsEnded,
+    });
     keptStop.repeat();
-    const obsIs = (streamerObs: StreamerObsState) => {
+    const obsIs = (streamerObs: StreamerObsState, isObsSending = streamerObs !== 'absent') => {
       streaming.streamerObs = streamerObs;
-      streaming.emit('status', { _shadow: { isObsSending: streamerObs === 'publishing' } });
+      streaming.shadow = { isObsSending };
+      streaming.emit('status', { _shadow: streaming.shadow });
     };
     const quit = () => {
       quitting.abort();
       keptStop.keep();
       // When the app quits, it also ends the broadcast, so the media process reports the streamer's OBS as stopped. The
       // app must not mistake that for a Stop by the streamer.
-      obsIs('stopped');
+      obsIs('stopped', false);
     };
     return { orders, pauses, obsIs, quit, crash: () => quitting.abort() };
   };
@@ -114,7 +114,7 @@ test.each([
   const second = startApp();
   // The streamer presses Stop before OBS has connected. OBS may still connect and must then stay off air, so the app
   // already notes OBS as stopped.
-  second.obsIs('stopped');
+  second.obsIs('stopped', false);
   vi.advanceTimersByTime(ranMs);
   // The streamer presses Go Live, so the Stop no longer counts. OBS still hasn't connected, so the app now notes OBS as
   // absent.
@@ -138,13 +138,42 @@ test.each<[string, StreamerObsState, awayMin: number, pauses: readonly number[]]
   expect(startApp().pauses).toEqual(pauses);
 });
 
+test('an OBS that has not come back by the next restart may still take as long as before', () => {
+  const startApp = createPc();
+  const first = startApp();
+  first.obsIs('stopped');
+  first.quit();
+  vi.advanceTimersByTime(30 * MINUTE_MS);
+  const second = startApp();
+  second.obsIs('stopped', false);
+  vi.advanceTimersByTime(MINUTE_MS);
+  second.quit();
+  expect(startApp().pauses).toEqual([15 * MINUTE_MS]);
+});
+
+test.each([
+  ['before the start of the app', 0, ['expect no OBS']],
+  ['soon after the start of the app', 2, ['expect OBS', 'stop', 'expect no OBS']],
+])('a Stop does not hold the next stream if the streamer has ended the old one in OBS %s', (_, endMin, orders) => {
+  const startApp = createPc();
+  const { obsIs, quit } = startApp();
+  obsIs('stopped');
+  quit();
+  vi.advanceTimersByTime(20 * MINUTE_MS);
+  const endedAt = Date.now() + endMin * MINUTE_MS;
+  const app = startApp({ hasObsEnded: () => Date.now() >= endedAt });
+  app.obsIs(endMin === 0 ? 'absent' : 'stopped', false);
+  vi.advanceTimersByTime(5 * MINUTE_MS);
+  expect(app.orders).toEqual(orders);
+});
+
 test('a restart of the PC ends every stream of OBS, so that the next one is new', () => {
   const startApp = createPc();
   const { obsIs, quit } = startApp();
   obsIs('stopped');
   quit();
   vi.advanceTimersByTime(20 * MINUTE_MS);
-  expect(startApp(5).orders).toEqual([]);
+  expect(startApp({ pcRunsMin: 5 }).orders).toEqual(['expect no OBS']);
 });
 
 test('a clock that is set back in between puts nobody on air', () => {

@@ -8,6 +8,7 @@ import type { StreamerObsState } from '#protocol/streaming-snapshot.ts';
 import { LONGEST_OBS_PAUSE_MS } from '#shared/ingest/local-ingest.ts';
 import { finiteNumber } from '#shared/outside-data.ts';
 import type { Preferences } from '../app/preferences.ts';
+import { hasObsEndedStream } from '../streamer-obs/index.ts';
 import type { StreamingProxy } from './streaming-proxy.ts';
 
 /**
@@ -24,6 +25,8 @@ const OVER_MS = 10 * 60_000;
 const SIGN_OF_LIFE_MS = 60_000;
 /** How long the streamer's OBS may take to connect again after the app has started. */
 const CONNECT_MS = 60_000;
+/** How often the app looks into OBS's log while it waits for the streamer's OBS to connect again. */
+const LOOK_MS = 2000;
 
 /** The preferences that store when a Stop last kept the streamer's OBS off air, and when this OBS was last live. */
 const SAVED_AS = { stopped: 'ownObsStoppedAt', publishing: 'ownObsLiveAt' } as const;
@@ -45,66 +48,80 @@ export function createKeptStop(
   { readPrefs, writePref }: Preferences,
   streaming: Pick<
     StreamingProxy,
-    'streamerObs' | 'on' | 'expectStreamerObs' | 'expectNoStreamerObs' | 'stopFanOutOnly'
+    'streamerObs' | 'shadow' | 'on' | 'expectStreamerObs' | 'expectNoStreamerObs' | 'stopFanOutOnly'
   >,
   quitting: AbortSignal,
-  /** Returns how long the PC has been running, in seconds. */
-  runsSec = uptime,
+  {
+    /** Returns how long the PC has been running, in seconds. */
+    runsSec = uptime,
+    hasObsEnded = hasObsEndedStream,
+  } = {},
 ): KeptStop {
+  const startedAt = performance.now();
   let saved: StreamerObsState = 'absent';
-  const keep = () => {
-    const { streamerObs } = streaming;
-    if (saved !== 'absent' && saved !== streamerObs) writePref(SAVED_AS[saved], null);
-    if (streamerObs !== 'absent') writePref(SAVED_AS[streamerObs], Date.now());
-    saved = streamerObs;
+  /** When the streamer's OBS was last connected. */
+  let seenAt = Date.now();
+  /** Whether the streamer's OBS may still be trying to continue a stream from before the app's start. */
+  let mayReturn = false;
+
+  const stateNow = (): StreamerObsState => {
+    const isReturnDue = mayReturn && performance.now() - startedAt < CONNECT_MS;
+    return streaming.streamerObs === 'absent' && isReturnDue ? 'publishing' : streaming.streamerObs;
   };
-  let isObsThere = false;
-  const noteObs = (isThere: boolean) => {
-    if (isObsThere === isThere) return;
-    isObsThere = isThere;
-    writePref('isOwnObsThere', isThere);
+  const keep = () => {
+    const state = stateNow();
+    if (streaming.shadow.isObsSending) seenAt = Date.now();
+    if (saved !== 'absent' && saved !== state) writePref(SAVED_AS[saved], null);
+    // Keeps the old time while OBS isn't connected, because the pauses between its attempts grow from that time on.
+    if (state !== 'absent') writePref(SAVED_AS[state], seenAt);
+    saved = state;
+    mayReturn &&= state !== 'absent';
   };
 
   return {
     keep,
     repeat() {
-      const { ownObsStoppedAt, ownObsLiveAt, isOwnObsThere } = readPrefs();
-      isObsThere = isOwnObsThere === true;
-      if (!isObsThere) streaming.expectNoStreamerObs();
+      const { ownObsStoppedAt, ownObsLiveAt } = readPrefs();
       const stoppedAt = finiteNumber(ownObsStoppedAt);
       const liveAt = finiteNumber(ownObsLiveAt);
       if (stoppedAt !== undefined) saved = 'stopped';
       else if (liveAt !== undefined) saved = 'publishing';
+      seenAt = stoppedAt ?? liveAt ?? seenAt;
       // The time is negative if the PC's clock was set back. In doubt, a Stop still keeps the streamer's OBS off air.
-      const awayMs = Date.now() - (stoppedAt ?? liveAt ?? -Infinity);
-      const isOver = saved === 'stopped' || awayMs >= OVER_MS;
+      const awayMs = Date.now() - seenAt;
       // An OBS that was streaming before the PC restarted doesn't connect again.
-      const mayObsRun = awayMs < runsSec() * 1000;
-      if (isOver && mayObsRun && awayMs < KEPT_MS) {
+      mayReturn = saved !== 'absent' && awayMs < Math.min(KEPT_MS, runsSec() * 1000) && !hasObsEnded(seenAt);
+      if (!mayReturn) {
+        streaming.expectNoStreamerObs();
+      } else if (saved === 'stopped' || awayMs >= OVER_MS) {
         // While the app is closed, OBS pauses longer and longer before it tries to connect again, but never longer than
         // the app has been closed.
         streaming.expectStreamerObs(awayMs < 0 ? LONGEST_OBS_PAUSE_MS : Math.min(awayMs, LONGEST_OBS_PAUSE_MS));
         streaming.stopFanOutOnly();
       }
-      const startedAt = performance.now();
-      let hasObsCome = false;
       streaming.on('status', ({ _shadow: { isObsSending } }) => {
-        hasObsCome ||= isObsSending;
-        if (quitting.aborted) {
-          // The streamer's OBS may connect while the app quits. The app saves that, because OBS will connect again
-          // after the app's next start. If the streamer presses Stop before OBS is back, OBS must stay off air.
-          if (isObsSending) noteObs(true);
-          // When the app quits, it stops every broadcast itself. That doesn't count as a Stop of the streamer.
-          return;
+        if (isObsSending) mayReturn = false;
+        if (!quitting.aborted) {
+          if (stateNow() !== saved) keep();
+        } else if (isObsSending && saved === 'absent') {
+          // The streamer's OBS has connected while the app quits. The app saves that, because OBS will connect again
+          // after the app's next start. The app saves nothing else now, because it ends every broadcast itself when it
+          // quits, and that doesn't count as a Stop of the streamer.
+          writePref(SAVED_AS.publishing, Date.now());
         }
-        const isThere = streaming.streamerObs !== 'absent';
-        // After the app's start, the streamer's OBS may still be trying to connect, until it has connected once or a
-        // minute has passed.
-        const isAbsenceSure = hasObsCome || performance.now() - startedAt >= CONNECT_MS;
-        if (isThere || isAbsenceSure) noteObs(isThere);
-        if (streaming.streamerObs !== saved) keep();
       });
       every(SIGN_OF_LIFE_MS, 'kept-stop', keep, quitting);
+      every(
+        LOOK_MS,
+        'kept-stop',
+        () => {
+          // The streamer may end the old stream in OBS and start a new one, which may go on air.
+          if (!mayReturn || !hasObsEnded(seenAt)) return;
+          mayReturn = false;
+          streaming.expectNoStreamerObs();
+        },
+        quitting,
+      );
     },
   };
 }

@@ -543,6 +543,16 @@ test.each([
   expect(running.size).toBe(2);
 });
 
+test('a Stop from before the start of the app does not hold a new stream, once the old stream has ended', async () => {
+  const { broadcast, running, settled } = createBroadcast();
+  broadcast.permit.expectStreamerObs(5 * 60_000);
+  broadcast.stopFanOutOnly();
+  broadcast.permit.expectNoStreamerObs();
+  broadcast.publishBegan('new', '/live/rerududi');
+  await settled();
+  expect(running.size).toBe(2);
+});
+
 test('a Stop still holds an OBS that could not connect for minutes, because another program used the port', () => {
   const permit = new OnAirPermit(() => {});
   permit.expectStreamerObs();

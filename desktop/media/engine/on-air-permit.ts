@@ -221,11 +221,14 @@ export class OnAirPermit {
   }
 
   /**
-   * Called at the start of the app if the streamer's OBS wasn't streaming when the app last ended. Any stream of OBS is
-   * then a new broadcast.
+   * Called when the streamer's OBS has no stream from before the app's start that it could continue. The next stream of
+   * OBS is then a new broadcast.
    */
   expectNoStreamerObs(): void {
     this.#obsDueUntil = 0;
+    if (!this.#returning || this.#returning.hasCome) return;
+    this.#expect(undefined);
+    this.onObsGone();
   }
 
   /**
