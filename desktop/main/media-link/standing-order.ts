@@ -30,7 +30,14 @@ export class StandingOrder {
    */
   #sleep: { readonly ms: number; readonly endedAt: number } | undefined;
 
+  /**
+   * The arguments of the latest `expectStreamerObs`, until the streamer's OBS has connected. OBS may make long pauses
+   * between its attempts to connect, so the next media process must wait for OBS as long as this one.
+   */
+  #obsPause: readonly unknown[] = [];
+
   note(method: keyof EngineCommands, args: readonly unknown[]): void {
+    if (method === 'expectStreamerObs') this.#obsPause = args;
     if (method === 'forgiveStall' && Number(args[0]) >= SHORTEST_SLEEP_MS) {
       this.#sleep = { ms: Number(args[0]), endedAt: performance.now() - Number(args[1] ?? 0) };
     }
@@ -44,7 +51,8 @@ export class StandingOrder {
     } else if (!this.#isStop) this.#latest = 'withdrawal';
   }
 
-  noteStatus({ _shadow: { isGoLiveOrdered }, meta: { reason } }: StatusEvent): void {
+  noteStatus({ _shadow: { isGoLiveOrdered, isObsSending }, meta: { reason } }: StatusEvent): void {
+    if (isObsSending) this.#obsPause = [];
     const isFollowed = {
       // The media process reports `obs-released` when a Go Live has put the streamer's OBS back on air. The Go Live is
       // then used up, so `isGoLiveOrdered` is false.
@@ -100,7 +108,7 @@ export class StandingOrder {
     const order = this.#latest ?? (delayDraining ? 'stop' : isGoLiveOrdered && 'go live');
     const calls: Call[] = [];
     if (delayTargetSec > 0) calls.push(['restoreDelay', [delayTargetSec]]);
-    if (streamerObs !== 'absent') calls.push(['expectStreamerObs', []]);
+    if (streamerObs !== 'absent') calls.push(['expectStreamerObs', this.#obsPause]);
     // If the streamer pressed Stop and then Go Live, the new media process gets both orders. If the streamer cancels
     // the Go Live, the Stop counts again, and the streamer's OBS must be off air.
     const isObsStopped = streamerObs === 'stopped' || isObsStopSuspended;

@@ -164,6 +164,19 @@ test.each<[string, Partial<ShadowState>, (streaming: Proxy) => void, string[]]>(
   expect(attach().calls()).toEqual(repeated);
 });
 
+test.each([
+  ['as long as the last one', false, `${EXPECT_OBS} 900000`],
+  ['only briefly if OBS has connected in the meantime', true, EXPECT_OBS],
+])('a new media process waits for a stopped OBS %s', (_, isObsSending, expected) => {
+  const { streaming, attach } = createProxy();
+  const { tells } = attach();
+  streaming.expectStreamerObs(900_000);
+  streaming.stopFanOutOnly();
+  tells('user_stop', { streamerObs: 'stopped', isObsSending });
+  streaming.detach();
+  expect(attach().calls()).toEqual([expected, STOP]);
+});
+
 test('what the streamer orders between two media processes comes last and wins', () => {
   const { streaming, attach } = createProxy();
   attach().tells('progress', { ...LIVE, isGoLiveOrdered: true });
