@@ -151,6 +151,19 @@ test('an OBS that has not come back by the next restart may still take as long a
   expect(startApp().pauses).toEqual([15 * MINUTE_MS]);
 });
 
+test('an OBS that was live may still be on its way after minutes, and then stays off air after a long time', () => {
+  const startApp = createPc();
+  const first = startApp();
+  first.obsIs('publishing');
+  first.quit();
+  vi.advanceTimersByTime(9 * MINUTE_MS);
+  const second = startApp();
+  second.obsIs('absent');
+  vi.advanceTimersByTime(3 * MINUTE_MS);
+  second.quit();
+  expect(startApp().pauses).toEqual([12 * MINUTE_MS]);
+});
+
 test.each([
   ['before the start of the app', 0, ['expect no OBS']],
   ['soon after the start of the app', 2, ['expect OBS', 'stop', 'expect no OBS']],

@@ -1,6 +1,7 @@
 /**
  * After a restart of the app, the streamer's OBS may connect again by itself. The app then keeps OBS off air if the
- * streamer had pressed Stop before the restart, or if the app was closed for more than ten minutes.
+ * streamer had pressed Stop before the restart, or if the app was closed for more than ten minutes. A new stream goes on
+ * air: OBS's log tells whether the streamer has ended the old stream.
  */
 import { uptime } from 'node:os';
 import { every } from '#platform/os/every.ts';
@@ -23,7 +24,7 @@ const OVER_MS = 10 * 60_000;
  * app ended.
  */
 const SIGN_OF_LIFE_MS = 60_000;
-/** How long the streamer's OBS may take to connect again after the app has started. */
+/** How long the streamer's OBS may take to connect again after the app has started, besides the pause of OBS. */
 const CONNECT_MS = 60_000;
 /** How often the app looks into OBS's log while it waits for the streamer's OBS to connect again. */
 const LOOK_MS = 2000;
@@ -57,17 +58,15 @@ export function createKeptStop(
     hasObsEnded = hasObsEndedStream,
   } = {},
 ): KeptStop {
-  const startedAt = performance.now();
   let saved: StreamerObsState = 'absent';
   /** When the streamer's OBS was last connected. */
   let seenAt = Date.now();
-  /** Whether the streamer's OBS may still be trying to continue a stream from before the app's start. */
-  let mayReturn = false;
+  /** Until when the streamer's OBS may connect to continue a stream from before the app's start. */
+  let returnDueUntil = 0;
+  const isReturnDue = () => performance.now() < returnDueUntil;
 
-  const stateNow = (): StreamerObsState => {
-    const isReturnDue = mayReturn && performance.now() - startedAt < CONNECT_MS;
-    return streaming.streamerObs === 'absent' && isReturnDue ? 'publishing' : streaming.streamerObs;
-  };
+  const stateNow = (): StreamerObsState =>
+    streaming.streamerObs === 'absent' && isReturnDue() ? 'publishing' : streaming.streamerObs;
   const keep = () => {
     const state = stateNow();
     if (streaming.shadow.isObsSending) seenAt = Date.now();
@@ -75,7 +74,6 @@ export function createKeptStop(
     // Keeps the old time while OBS isn't connected, because the pauses between its attempts grow from that time on.
     if (state !== 'absent') writePref(SAVED_AS[state], seenAt);
     saved = state;
-    mayReturn &&= state !== 'absent';
   };
 
   return {
@@ -90,17 +88,18 @@ export function createKeptStop(
       // The time is negative if the PC's clock was set back. In doubt, a Stop still keeps the streamer's OBS off air.
       const awayMs = Date.now() - seenAt;
       // An OBS that was streaming before the PC restarted doesn't connect again.
-      mayReturn = saved !== 'absent' && awayMs < Math.min(KEPT_MS, runsSec() * 1000) && !hasObsEnded(seenAt);
-      if (!mayReturn) {
-        streaming.expectNoStreamerObs();
-      } else if (saved === 'stopped' || awayMs >= OVER_MS) {
-        // While the app is closed, OBS pauses longer and longer before it tries to connect again, but never longer than
-        // the app has been closed.
-        streaming.expectStreamerObs(awayMs < 0 ? LONGEST_OBS_PAUSE_MS : Math.min(awayMs, LONGEST_OBS_PAUSE_MS));
+      const mayReturn = saved !== 'absent' && awayMs < Math.min(KEPT_MS, runsSec() * 1000) && !hasObsEnded(seenAt);
+      // While the app is closed, OBS pauses longer and longer before it tries to connect again, but never longer than
+      // the app has been closed.
+      const pauseMs = awayMs < 0 ? LONGEST_OBS_PAUSE_MS : Math.min(awayMs, LONGEST_OBS_PAUSE_MS);
+      if (mayReturn) returnDueUntil = performance.now() + CONNECT_MS + pauseMs;
+      else streaming.expectNoStreamerObs();
+      if (mayReturn && (saved === 'stopped' || awayMs >= OVER_MS)) {
+        streaming.expectStreamerObs(pauseMs);
         streaming.stopFanOutOnly();
       }
       streaming.on('status', ({ _shadow: { isObsSending } }) => {
-        if (isObsSending) mayReturn = false;
+        if (isObsSending) returnDueUntil = 0;
         if (!quitting.aborted) {
           if (stateNow() !== saved) keep();
         } else if (isObsSending && saved === 'absent') {
@@ -116,8 +115,8 @@ export function createKeptStop(
         'kept-stop',
         () => {
           // The streamer may end the old stream in OBS and start a new one, which may go on air.
-          if (!mayReturn || !hasObsEnded(seenAt)) return;
-          mayReturn = false;
+          if (!isReturnDue() || !hasObsEnded(seenAt)) return;
+          returnDueUntil = 0;
           streaming.expectNoStreamerObs();
         },
         quitting,
