@@ -149,9 +149,10 @@ test.each([
 });
 
 test.each([
-  ['beside another destination', ['twitch']],
-  ['as the only destination', []],
-])('a destination that has failed %s stays off air while it is turned off', async (_, others) => {
+  ['beside another destination', ['twitch'], 0],
+  ['as the only destination', [], 0],
+  ['while the service is slow', ['twitch'], 4000],
+])('a destination that has failed %s stays off air only while it is turned off', async (_, others, answersAfterMs) => {
   const { broadcast, service, running, begin, receivers } = createBroadcast();
   const onAir = (...ids: string[]) => ids.map((id) => `${id}.example`);
   const turnedOff = { id: 'kick', platform: 'kick', isEnabled: false };
@@ -160,6 +161,7 @@ test.each([
   await begin();
   await vi.advanceTimersByTimeAsync(10);
   const before = [...running];
+  service.answersAfterMs = answersAfterMs;
   service.answers.__list__ = [...listOf(...others), turnedOff];
   before.pop()?.end({ code: 1 });
   await vi.advanceTimersByTimeAsync(3500);
