@@ -14,7 +14,7 @@ import { readLoudness } from '../support/tones.ts';
 import { isWarm, pidOf, remoteControl, startWithStudio } from './app-with-studio.ts';
 import { readFrames } from './colours.ts';
 
-const TONES = { elsewhere: 400, game: 1000, mic: 2500, music: 4000 };
+const TONES = { elsewhere: 400, game: 1000, mic: 2500, call: 3100, music: 4000 };
 
 const sounding = (name: string, tone: number) => ({ id: 'wasapi_input_capture', name, settings: { tone } });
 const scene = (name: string, ...items: string[]) => {
@@ -44,13 +44,14 @@ function layCollections(folder: string): void {
   ]);
   lay('Evening', 'Game', [
     scene('Game', 'Magenta', 'Game sound'),
-    scene('Break', 'Red', 'Camera', 'Mic', 'Music', 'Clock'),
+    scene('Break', 'Red', 'Camera', 'Mic', 'Music', 'Clock', 'Call'),
     { id: 'monitor_capture', name: 'Magenta', settings: {} },
     { id: 'game_capture', name: 'Red', settings: {} },
     { id: 'dshow_input', name: 'Camera', settings: {} },
     { id: 'text_ft2_source_v2', name: 'Clock', settings: { text: '0' } },
     sounding('Game sound', TONES.game),
     sounding('Mic', TONES.mic),
+    sounding('Call', TONES.call),
     sounding('Music', TONES.music),
   ]);
   writeFileSync(join(profile, 'global.ini'), '[Basic]\nSceneCollection=Elsewhere\nSceneCollectionFile=Elsewhere\n');
@@ -89,12 +90,13 @@ test(
     startClock(ask);
     await isSaved();
 
-    // Switches to another scene, hides the camera and mutes the microphone right before OBS crashes, so that OBS itself
-    // can't save these changes.
+    // Switches to another scene, hides the camera, mutes the microphone and keeps a call for the streamer's own ears,
+    // right before OBS crashes, so that OBS itself can't save these changes.
     await ask('SetCurrentProgramScene', { sceneName: 'Break' });
     const { sceneItemId } = await ask('GetSceneItemId', { sceneName: 'Break', sourceName: 'Camera' });
     await ask('SetSceneItemEnabled', { sceneName: 'Break', sceneItemId, sceneItemEnabled: false });
     await ask('SetInputMute', { inputName: 'Mic', inputMuted: true });
+    await ask('SetInputAudioMonitorType', { inputName: 'Call', monitorType: 'OBS_MONITORING_TYPE_MONITOR_ONLY' });
     await sleep(3200); // Waits until the scene "Break" has faded in.
     await app.ask('zorv.golive.start()');
     await eventually(() => platform.isReceiving);
@@ -111,7 +113,7 @@ test(
     const loudness = async (hz: number) =>
       Math.max(...(await Promise.all(files.map((file) => readLoudness(file, hz)))));
     const { music, ...silent } = TONES;
-    expect(await Promise.all(Object.values(silent).map(loudness))).toEqual([0, 0, 0]);
+    expect(await Promise.all(Object.values(silent).map(loudness))).toEqual([0, 0, 0, 0]);
     expect(await loudness(music)).toBeGreaterThan(0);
 
     // Mutes the music, switches to another scene and kills the app. OBS ends together with the app.
