@@ -133,11 +133,13 @@ export async function startApp(shell: Shell, { canClickTray }: AppOptions): Prom
   });
   const tellStreamer = createTellStreamer(notify, windows.openStreamerWindow);
   const delay = createDelay({
+    preferences,
     streaming,
     messageBox,
     mainWindow,
     tellStreamer,
     openStreamerWindow: windows.openStreamerWindow,
+    quitting,
   });
   const appFolders = [process.resourcesPath, app.userDataDir];
   const streamerObs = createStreamerObs({

@@ -59,6 +59,11 @@ export class Delay {
     this.#isUsed = true;
   }
 
+  /** The stream delay that is set, in seconds. Undefined while the delay is changing. */
+  get sec(): number | undefined {
+    return this.#ms === undefined ? undefined : this.#ms / 1000;
+  }
+
   /** Returns whether the stream delay is already set to `sec` seconds. If so, setting it again changes nothing. */
   isSetTo(sec: number): boolean {
     return this.#ms === sec * 1000;

@@ -35,6 +35,9 @@ export const STOPPED_BY_SERVICE = {
   shared: { reconnectCardEnabled: true, reconnectGraceSec: GRACE_SEC, studioDesired: false, cloudEnabled: false },
 };
 
+/** After a restart of the app within this time, the stream delay must be the same as before, in ms. */
+const DELAY_KEPT_MS = 10 * 60_000;
+
 /** Ignores that a request has failed. The media process can crash before it answers. */
 const CRASHED = () => {};
 
@@ -75,6 +78,7 @@ export class Streamer {
   #obsPictureAt = 0;
   #endedForEveryoneAt = -Infinity;
   #hasQuit = false;
+  #closedAt = -Infinity;
   /** The stream delay that was last set on the phone of each account. The service keeps reporting it to the app. */
   readonly #delayOnPhone: Record<AccountName, number | 'cut'> = { A: 0, B: 0 };
   #wokeFromLongSleepAt = -Infinity;
@@ -111,15 +115,21 @@ export class Streamer {
   openApp(): boolean {
     const { pc, service, studio } = this.stage;
     if (this.app || !service.isOwnerSignedIn) return false;
+    const isPhoneHeard = service.account.delayReadAt !== undefined;
     service.appStarts();
     const app = startApp(pc, service);
     this.app = app;
     this.#hasQuit = false;
+    // The app keeps the stream delay, unless it was closed for long or the streamer has used the phone meanwhile.
+    const isKept = isPhoneHeard && steadyNow() - this.#closedAt < DELAY_KEPT_MS;
+    const { sec } = this.delay;
+    const isDelayUsed = this.delay.mostMs > 0 || service.account.isDelayAsked;
     this.delay = new Delay();
-    if (service.account.isDelayAsked) this.delay.change(this.#secOnPhone);
+    if (isDelayUsed) this.delay.change(isKept ? sec : undefined);
     app.streaming.on('status', (status) => this.#take(status));
     app.process.onEnd(() => {
       this.app = undefined;
+      this.#closedAt = steadyNow();
       studio.stopStreaming();
     });
     return true;

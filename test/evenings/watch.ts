@@ -147,9 +147,9 @@ export class Watch {
     this.#steadyFeeds = feeds;
     const { pid = 0 } = stage.pc.media ?? {};
     if (pid !== this.#mediaPid) {
-      // The media process has just started or ended. Viewers may see nothing for a while, and a stream delay that the
-      // streamer was just setting may get lost.
-      streamer.delay.mayBeLost();
+      // The media process has just started or ended. Viewers may see nothing for a while. If the process has ended, a
+      // stream delay that the streamer was just setting may get lost.
+      if (this.#mediaPid !== 0) streamer.delay.mayBeLost();
       streamer.mediaProcessDied();
       this.excuse(0);
       this.#isSeenSinceGoLive = false;

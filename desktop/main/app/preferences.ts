@@ -42,6 +42,12 @@ export interface Prefs {
    */
   ownObsLiveAt: number | null;
   /**
+  /**
+   * The length of the stream delay, the latest request for a delay from the service, and the time of saving in
+   * milliseconds since 1970. After a short restart, the app sets this delay again.
+   */
+  streamDelay: { readonly sec: number; readonly request: unknown; readonly savedAt: number };
+  /**
    * Identifies the last Go Live that came from the phone, so that the app doesn't carry it out again after a restart.
    */
   remoteGoLiveHandled: number;
