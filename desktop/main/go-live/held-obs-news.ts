@@ -4,15 +4,21 @@ import type { TellStreamer } from '../app/tell-streamer.ts';
 
 /**
  * Returns a function that takes every status of the media process. It notifies the streamer once for each new reason
- * why they aren't on air.
+ * why they aren't on air. Before that, it calls `admitNewObs`, which may put the streamer's OBS on air.
  */
-export function createHeldObsNews(tellStreamer: TellStreamer): (status: StatusEvent) => void {
+export function createHeldObsNews(
+  tellStreamer: TellStreamer,
+  admitNewObs: () => Promise<void>,
+): (status: StatusEvent) => void {
   let told: string | null = null;
   return ({ meta: { reason }, lastError, _shadow: { obsHeldBecause } }) => {
     const isEndedAlone = reason === 'ended-asleep' && obsHeldBecause === null;
     if (isEndedAlone && lastError) tellStreamer({ title: 'Vesk.Stream — You are not on air', body: lastError });
     if (obsHeldBecause === told) return;
     told = obsHeldBecause;
-    if (told) tellStreamer({ title: 'Vesk.Stream — OBS is not on air', body: told });
+    if (!obsHeldBecause) return;
+    void admitNewObs().then(() => {
+      if (told === obsHeldBecause) tellStreamer({ title: 'Vesk.Stream — OBS is not on air', body: told });
+    });
   };
 }

@@ -553,6 +553,23 @@ test('a Stop from before the start of the app does not hold a new stream, once t
   expect(running.size).toBe(2);
 });
 
+test.each([
+  ['goes on air as soon as the app knows that it is new', false, 2],
+  ['stays off air if the streamer has pressed Stop again', true, 0],
+])('a new stream of an OBS that crashed after a Stop %s', async (_, isStoppedAgain, destinations) => {
+  const { broadcast, running, settled } = createBroadcast();
+  broadcast.publishBegan('old', '/live/rerududi');
+  broadcast.stopFanOutOnly();
+  broadcast.publishEnded('old', true);
+  broadcast.publishBegan('new', '/live/rerududi');
+  await settled();
+  expect(running.size).toBe(0);
+  if (isStoppedAgain) broadcast.stopFanOutOnly();
+  broadcast.streamerObsIsNew();
+  await settled();
+  expect(running.size).toBe(destinations);
+});
+
 test('a Stop still holds an OBS that could not connect for minutes, because another program used the port', () => {
   const permit = new OnAirPermit(() => {});
   permit.expectStreamerObs();

@@ -458,6 +458,14 @@ export class Broadcast {
     if (isObsNext) this.#beginNextObs();
   }
 
+  /**
+   * Called when the streamer has just pressed "Start Streaming" in OBS, but the app has mistaken the new stream for the
+   * stopped one and keeps it off air.
+   */
+  streamerObsIsNew(): void {
+    if (this.permit.mayHeldObsBeNew) this.#beginNextObs();
+  }
+
   #beginNextObs(): void {
     this.permit.takeBackObsStop();
     if (this.#hasPictureForAir) this.#putOnAir();

@@ -185,6 +185,10 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
     this.broadcast.permit.expectNoStreamerObs();
   }
 
+  streamerObsIsNew(): void {
+    this.broadcast.streamerObsIsNew();
+  }
+
   stopFanOutOnly(): void {
     this.broadcast.stopFanOutOnly();
   }
