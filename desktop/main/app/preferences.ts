@@ -42,7 +42,6 @@ export interface Prefs {
    */
   ownObsLiveAt: number | null;
   /**
-  /**
    * The length of the stream delay, the latest request for a delay from the service, and the time of saving in
    * milliseconds since 1970. After a short restart, the app sets this delay again.
    */
