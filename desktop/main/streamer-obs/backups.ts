@@ -12,7 +12,7 @@ import { readIni } from '#shared/obs-ini.ts';
 import { filledText, recordOf } from '#shared/outside-data.ts';
 import { refusal } from '../bridge/answers.ts';
 import { outputSettingsOf } from './broadcast-settings.ts';
-import { readJson, readText } from './files.ts';
+import { isFolder, readJson, readText } from './files.ts';
 import { BACKUP_MARK, obsRoot } from './folders.ts';
 import { hasBestOutput, modeOf, readObsOutput } from './output.ts';
 import { changeIni, inSection, isOfPlatform, withRestOf, withSettings } from './profile-ini.ts';
@@ -92,11 +92,15 @@ export interface ProfileBackup {
   readonly backup: string;
 }
 
+/**
+ * Returns the backup that the app would restore. Returns undefined if there is none, or if the streamer has renamed or
+ * removed its profile in OBS.
+ */
 export function lastObsBackup(): ProfileBackup | undefined {
   const pointer = recordOf(readJson(pointerFile()));
   const profileDir = filledText(pointer.profileDir);
   const backup = filledText(pointer.backup);
-  return profileDir && backup && existsSync(backup) ? { profileDir, backup } : undefined;
+  return profileDir && backup && [profileDir, backup].every(isFolder) ? { profileDir, backup } : undefined;
 }
 
 /**
