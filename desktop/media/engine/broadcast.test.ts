@@ -716,6 +716,16 @@ test.each<[what: string, isForObs: boolean, story: readonly ((onPaper: OnPaper) 
   expect(broadcast.isGoLiveForObs).toBe(isForObs);
 });
 
+test.each([
+  ['for OBS', [], true],
+  ['for the studio if the phone is there', ['/irl/A'], false],
+])('a Go Live in the seconds before a new stream of OBS goes on air is %s', (_, others, isForObs) => {
+  const { broadcast } = createBroadcast('2b');
+  for (const path of others) broadcast.publishBegan(path, path);
+  broadcast.publishBegan('obs', '/live/rerududi');
+  expect(broadcast.isGoLiveForObs).toBe(isForObs);
+});
+
 test("after a Go Live has taken back the Stop of the streamer's OBS, the next press is for OBS as well", () => {
   let isDraining = false;
   const onPaper = createBroadcast(

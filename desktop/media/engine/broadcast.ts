@@ -336,7 +336,20 @@ export class Broadcast {
     // this OBS.
     if (permit.isObsHeld) return true;
     const isStopWaiting = world.parts.delay.isDraining && permit.isObsSending && this.#isObsShown;
-    return world.mode() !== 'studio' && (permit.isGoLiveForObs || isStopWaiting);
+    return world.mode() !== 'studio' && (permit.isGoLiveForObs || isStopWaiting || this.#isObsBeginning);
+  }
+
+  /**
+   * Whether the streamer has just started to stream in OBS, and viewers will see OBS in a few seconds. Some streamers
+   * also press Go Live in these seconds, because the app still offers it.
+   */
+  get #isObsBeginning(): boolean {
+    const { isObsSending, streamerObs, isGiven } = this.permit;
+    return isObsSending && streamerObs === 'publishing' && !isGiven && !this.#isPhoneThere && !this.fanOut.isSending;
+  }
+
+  get #isPhoneThere(): boolean {
+    return [...this.#publishes.values()].some(({ route }) => route.to === 'switcher' && route.role === 'A');
   }
 
   /**
@@ -353,11 +366,8 @@ export class Broadcast {
    * that Go Live doesn't count for a phone that connects later.
    */
   #noteOnAir(source: string | null): void {
-    const isPhoneThere = [...this.#publishes.values()].some(
-      ({ route }) => route.to === 'switcher' && route.role === 'A',
-    );
     const isLeftToObs = this.permit.broadcastBegan({
-      isObsAlone: source === 'B' && !isPhoneThere,
+      isObsAlone: source === 'B' && !this.#isPhoneThere,
       // After a Go Live for the studio, viewers see the streamer's OBS only until the studio sends a picture.
       isStandIn: source === 'B' && this.world.mode() === 'studio',
     });
