@@ -41,6 +41,8 @@ export class PaperPc {
   media: PaperProcess | undefined;
   /** Whether another process uses the port on which the app receives the picture of OBS. */
   isPortTaken = false;
+  /** Tells whether the log of the streamer's OBS shows that OBS has ended its stream after the time `since`. */
+  hasObsEndedStream: (since: number) => boolean = () => false;
   readonly #processes = new Map<number, PaperProcess>();
   #ingest: PaperServer | undefined;
   #lastPid = 0;

@@ -78,6 +78,9 @@ export function createStage<Pc extends PaperPc = PaperPc>(
       encoders.start(origin, sizes[origin], random.pick([5, 10, 20]), account);
   const ingest = () => pc.ingest;
 
+  const obs = new Obs({ ingest, path: '/live/rerududi', newEncoder: encoderOf('OBS') });
+  pc.hasObsEndedStream = obs.hasEndedStream;
+
   return {
     encoders,
     service,
@@ -85,7 +88,7 @@ export function createStage<Pc extends PaperPc = PaperPc>(
     pc,
     sizes,
     encoderOf,
-    obs: new Obs({ ingest, path: '/live/rerududi', newEncoder: encoderOf('OBS') }),
+    obs,
     /** The stream that the app's hidden OBS sends to the app. */
     studio: new Obs({ ingest, path: forOwnPublisher('/irl/A'), newEncoder: encoderOf('the studio') }),
     phone: new Phone(service, serverOf(PHONE_RELAY), encoderOf('the phone')),
