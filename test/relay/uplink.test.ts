@@ -142,3 +142,21 @@ test("viewers get the picture of the streamer's OBS even if the hidden OBS also 
   const { video } = await probe(platform!.latest!.file!);
   expect(video).toMatchObject([{ width: 640, height: 360 }]);
 });
+
+test('a platform with a sound of its own gets nothing more once the media process has crashed', async () => {
+  const plane = await startMediaPlane({ platforms: 1, relayStatus: { enabled: false } });
+  const { streaming, sinks, rtmpPort } = plane;
+  streaming.setStudioActive(true);
+  streaming.setMultitrackSource(3);
+  streaming.setAudioMatrix({
+    buses: ['Mic', 'Music'],
+    destinations: [{ id: 1 }],
+    cells: [{ busId: 'Music', outputRef: 'dest:1', included: false }],
+  });
+  streaming.setBroadcastIntent(true);
+  const picture = publishTestPicture(forOwnPublisher(`rtmp://127.0.0.1:${rtmpPort}${SOURCE_A}`), { size: '320x180' });
+  onTestFinished(() => picture.stop());
+  await eventually(() => sinks[0]?.isReceiving, { timeoutMs: 20_000 });
+  process.kill(plane.child().pid() ?? 0, 'SIGKILL');
+  await eventually(() => sinks[0]?.latest?.end !== undefined);
+});

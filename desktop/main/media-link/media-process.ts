@@ -1,5 +1,7 @@
 /** Starts the media process and connects the main process with it. Starts the media process again whenever it dies. */
-import { killProcessTree } from '#platform/os/process-tree.ts';
+import { basename } from 'node:path';
+import { ffmpegPath } from '#platform/os/ffmpeg-path.ts';
+import { killLeftBehind, killProcessTree } from '#platform/os/process-tree.ts';
 import { ownPublisherEnv } from '#platform/rtmp/index.ts';
 import type { UtilityProcess, UtilityProcessOptions } from '#platform/shell/shell.ts';
 import { errorText } from '#shared/error-text.ts';
@@ -47,8 +49,10 @@ export function createMediaProcess({ streaming, startUtilityProcess, module, env
     started.stdout.on('data', (chunk) => process.stdout.write(`[media] ${chunk}`));
     started.stderr.on('data', (chunk) => process.stderr.write(`[media] ${chunk}`));
     streaming.attach(started.port);
+    let pid: number | undefined;
     started.onStart(() => {
-      console.log(`[media] media process started pid=${started.pid()}`);
+      pid = started.pid();
+      console.log(`[media] media process started pid=${pid}`);
       // Hands over the port for messages only after the media process has started. If the process missed the port, it
       // would get no message at all.
       started.handOverPort();
@@ -58,6 +62,9 @@ export function createMediaProcess({ streaming, startUtilityProcess, module, env
       child = undefined;
       const wasBroadcasting = streaming.detach();
       if (isQuitting) return;
+      // If a platform gets a sound of its own, its ffmpeg reads the program from OBS itself. This ffmpeg would go on
+      // sending without the media process, even after a Stop.
+      if (pid !== undefined) void killLeftBehind(pid, basename(ffmpegPath()));
       console.log(`[media] respawning media process (was live=${wasBroadcasting})`);
       if (wasBroadcasting) streaming.resumeBroadcast();
       setTimeout(() => start(() => void openPort()), RESPAWN_MS);
