@@ -114,3 +114,21 @@ test('scenes within scenes and groups stay in their places if the picture of the
     expect(rows).toEqual(Array(6).fill(['black', 'red', 'green', 'black']));
   }, SOON);
 });
+
+test('a scene with a size of its own keeps its content in place if the picture of the hidden OBS is smaller', async () => {
+  const area = { id: 'color_source', name: 'Red', settings: { color: 0xff0000ff, width: 640, height: 1440 } };
+  const item = (name: string, x: number) => ({ name, visible: true, align: 5, pos: { x, y: 0 } });
+  const boxed = { bounds_type: 2, bounds: { x: 1280, y: 1440 } };
+  const tall = { items: [item('Red', 640)], custom_size: true, cx: 1280, cy: 1440 };
+  const sources = [
+    area,
+    { id: 'scene', name: 'Tall', settings: tall },
+    { id: 'scene', name: 'Game', settings: { items: [{ ...item('Tall', 0), ...boxed }] } },
+  ];
+  const { sink, start } = await withOwnObs({ x: 2560, y: 1440 }, { sources });
+  await start(1280, 720);
+  await eventually(async () => {
+    const frame = await frameAt(sink);
+    expect([0.2, 0.3, 0.45, 0.55].map((x) => frame?.at(x, 0.95))).toEqual(['black', 'red', 'red', 'black']);
+  }, SOON);
+});

@@ -27,6 +27,10 @@ export function placeOn(before: Saved, now: CanvasSize): Fit | undefined {
 const withoutRelativePlace = (item: Saved): Saved =>
   Object.fromEntries(Object.entries(item).filter(([key]) => !/_rel$|^scale_ref$/.test(key)));
 
+/** Returns false for a scene with a size of its own, such as a scene of a plugin that composes a vertical picture. */
+const hasSizeOfPicture = ({ id, settings }: Saved): boolean =>
+  id === 'scene' && recordOf(settings).custom_size !== true;
+
 /**
  * Scales the items of all scenes in a collection, and the filters that crop scenes. An item with a relative position
  * (`pos_rel`) needs no scaling, unless the new picture has another shape or the app writes the item's scene again and so
@@ -42,7 +46,7 @@ export function scaledBy(
     return { x: (finiteNumber(x) ?? missing) * by, y: (finiteNumber(y) ?? missing) * by };
   };
   const sources = listOf(collection.sources).filter(isRecord);
-  const sceneNames = new Set(sources.filter(({ id }) => id === 'scene').map(({ name }) => name));
+  const sceneNames = new Set(sources.filter(hasSizeOfPicture).map(({ name }) => name));
   const isSameShape = corner.x === 0 && corner.y === 0;
   const isPlacedByObs = (item: Saved) => item.pos_rel !== undefined && isSameShape;
   /**
@@ -64,7 +68,10 @@ export function scaledBy(
     const kept = withoutRelativePlace(cutToFit(item));
     return { ...kept, pos: { x: x + corner.x, y: y + corner.y }, ...size };
   };
-  /** A group is scaled as a whole, so a scene inside the group must not become smaller a second time. */
+  /**
+   * Items in a group, or in a scene with a size of its own, keep their places. Only a scene among these items is scaled,
+   * because it gets the new picture size and must look as large as before.
+   */
   const itemOfGroup = (item: Saved): Saved => {
     if (isPlacedByObs(item)) return cutToFit(item);
     const isSmaller = sceneNames.has(item.name) && !item.bounds_type;
@@ -86,6 +93,7 @@ export function scaledBy(
     ...collection,
     sources: sources.map((source) => {
       if (source.id !== 'scene') return source;
+      if (!hasSizeOfPicture(source)) return withItems(source, itemOfGroup);
       const isKept = (item: Saved) => isPlacedByObs(item) && !isWrittenAnew(source.name);
       const filters = Array.isArray(source.filters) && { filters: source.filters.filter(isRecord).map(scaledFilter) };
       return { ...withItems(source, (item) => (isKept(item) ? cutToFit(item) : scaledItem(item))), ...filters };
