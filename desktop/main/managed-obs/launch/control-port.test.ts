@@ -1,6 +1,7 @@
 import { once } from 'node:events';
 import { createServer } from 'node:net';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { layRoamingFolder } from '../../streamer-obs/testing/roaming-folder.ts';
 import { freePort } from '../../../../test/support/free-port.ts';
 import { chooseControlPort } from './control-port.ts';
 
@@ -24,4 +25,13 @@ test.each([
   for (const step of taken) await listen(usual + step, forMs);
   expect(await chooseControlPort(usual)).toBe(usual + steps);
   expect(await chooseControlPort(usual)).toBe(usual + steps);
+});
+
+test.each([
+  ['global.ini', (port: number) => `[OBSWebSocket]\nServerEnabled=true\nServerPort=${port}\n`],
+  ['plugin_config/obs-websocket/config.json', (port: number) => `{"server_enabled":true,"server_port":${port}}`],
+])("the streamer's OBS can still open the port that its %s names", async (file, settings) => {
+  const usual = await freePort();
+  layRoamingFolder({ [`obs-studio/${file}`]: settings(usual) });
+  expect(await chooseControlPort(usual)).toBe(usual + 2);
 });
