@@ -41,8 +41,8 @@ export class PaperPc {
   media: PaperProcess | undefined;
   /** Whether another process uses the port on which the app receives the picture of OBS. */
   isPortTaken = false;
-  /** Tells whether the log of the streamer's OBS shows that OBS has ended its stream after the time `since`. */
-  hasObsEndedStream: (since: number) => boolean = () => false;
+  /** Tells what the log of the streamer's OBS shows: whether OBS has connected because its streamer started a stream. */
+  hasStreamerStartedObs: () => boolean = () => false;
   readonly #processes = new Map<number, PaperProcess>();
   #ingest: PaperServer | undefined;
   #lastPid = 0;
@@ -65,11 +65,10 @@ export class PaperPc {
     return process;
   }
 
-  /** Kills a process and the ffmpegs that it has started. */
+  /** Kills a process and the ffmpegs that it has started. The process itself may already have ended. */
   kill(pid: number): void {
-    const killed = this.#processes.get(pid);
-    for (const ffmpeg of this.ffmpegs) if (ffmpeg.owner === killed) ffmpeg.end({ signal: 'SIGKILL' });
-    killed?.end();
+    for (const ffmpeg of this.ffmpegs) if (ffmpeg.owner.pid === pid) ffmpeg.end({ signal: 'SIGKILL' });
+    this.#processes.get(pid)?.end();
   }
 
   startFfmpeg(options: FfmpegOptions): Ffmpeg {

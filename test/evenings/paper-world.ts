@@ -17,10 +17,11 @@ vi.mock('#platform/os/ffmpeg.ts', () => ({
 }));
 vi.mock('#platform/os/process-tree.ts', () => ({
   killProcessTree: (pid: number) => Promise.resolve(thisProcess().pc.kill(pid)),
+  killLeftBehind: (parent: number) => Promise.resolve(thisProcess().pc.kill(parent)),
   isRunning: () => false,
 }));
 vi.mock('../../desktop/main/streamer-obs/logs.ts', () => ({
-  hasObsEndedStream: (since: number) => thisProcess().pc.hasObsEndedStream(since),
+  hasStreamerStartedObs: () => Promise.resolve(thisProcess().pc.hasStreamerStartedObs()),
 }));
 // The simulated PC has been running since long before the evening.
 vi.mock('node:os', async (original) => ({ ...(await original<typeof os>()), uptime: () => Infinity }));

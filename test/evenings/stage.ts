@@ -79,7 +79,7 @@ export function createStage<Pc extends PaperPc = PaperPc>(
   const ingest = () => pc.ingest;
 
   const obs = new Obs({ ingest, path: '/live/rerududi', newEncoder: encoderOf('OBS') });
-  pc.hasObsEndedStream = obs.hasEndedStream;
+  pc.hasStreamerStartedObs = () => obs.isStreamNew;
 
   return {
     encoders,

@@ -16,7 +16,7 @@ function createPc() {
     readPrefs: () => prefs,
     writePref: (key: string, value: unknown) => void (prefs = { ...prefs, [key]: value }),
   };
-  return ({ pcRunsMin = Infinity, hasObsEnded = (): boolean => false } = {}) => {
+  return (pcRunsMin = Infinity) => {
     const orders: string[] = [];
     const pauses: number[] = [];
     const quitting = new AbortController();
@@ -30,10 +30,12 @@ function createPc() {
       expectNoStreamerObs: () => void orders.push('expect no OBS'),
       stopFanOutOnly: () => void orders.push('stop'),
     });
-    const keptStop = createKeptStop(preferences, streaming as unknown as StreamingProxy, quitting.signal, {
-      runsSec: () => pcRunsMin * 60,
-      hasObsEnded,
-    });
+    const keptStop = createKeptStop(
+      preferences,
+      streaming as unknown as StreamingProxy,
+      quitting.signal,
+      () => pcRunsMin * 60,
+    );
     keptStop.repeat();
     const obsIs = (streamerObs: StreamerObsState, isObsSending = streamerObs !== 'absent') => {
       streaming.streamerObs = streamerObs;
@@ -164,29 +166,13 @@ test('an OBS that was live may still be on its way after minutes, and then stays
   expect(startApp().pauses).toEqual([12 * MINUTE_MS]);
 });
 
-test.each([
-  ['before the start of the app', 0, ['expect no OBS']],
-  ['soon after the start of the app', 2, ['expect OBS', 'stop', 'expect no OBS']],
-])('a Stop does not hold the next stream if the streamer has ended the old one in OBS %s', (_, endMin, orders) => {
-  const startApp = createPc();
-  const { obsIs, quit } = startApp();
-  obsIs('stopped');
-  quit();
-  vi.advanceTimersByTime(20 * MINUTE_MS);
-  const endedAt = Date.now() + endMin * MINUTE_MS;
-  const app = startApp({ hasObsEnded: () => Date.now() >= endedAt });
-  app.obsIs(endMin === 0 ? 'absent' : 'stopped', false);
-  vi.advanceTimersByTime(5 * MINUTE_MS);
-  expect(app.orders).toEqual(orders);
-});
-
 test('a restart of the PC ends every stream of OBS, so that the next one is new', () => {
   const startApp = createPc();
   const { obsIs, quit } = startApp();
   obsIs('stopped');
   quit();
   vi.advanceTimersByTime(20 * MINUTE_MS);
-  expect(startApp({ pcRunsMin: 5 }).orders).toEqual(['expect no OBS']);
+  expect(startApp(5).orders).toEqual(['expect no OBS']);
 });
 
 test('a clock that is set back in between puts nobody on air', () => {

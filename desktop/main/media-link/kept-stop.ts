@@ -1,7 +1,6 @@
 /**
  * After a restart of the app, the streamer's OBS may connect again by itself. The app then keeps OBS off air if the
- * streamer had pressed Stop before the restart, or if the app was closed for more than ten minutes. A new stream goes on
- * air: OBS's log tells whether the streamer has ended the old stream.
+ * streamer had pressed Stop before the restart, or if the app was closed for more than ten minutes.
  */
 import { uptime } from 'node:os';
 import { every } from '#platform/os/every.ts';
@@ -9,7 +8,6 @@ import type { StreamerObsState } from '#protocol/streaming-snapshot.ts';
 import { LONGEST_OBS_PAUSE_MS } from '#shared/ingest/local-ingest.ts';
 import { finiteNumber } from '#shared/outside-data.ts';
 import type { Preferences } from '../app/preferences.ts';
-import { hasObsEndedStream } from '../streamer-obs/index.ts';
 import type { StreamingProxy } from './streaming-proxy.ts';
 
 /**
@@ -26,8 +24,6 @@ const OVER_MS = 10 * 60_000;
 const SIGN_OF_LIFE_MS = 60_000;
 /** How long the streamer's OBS may take to connect again after the app has started, besides the pause of OBS. */
 const CONNECT_MS = 60_000;
-/** How often the app looks into OBS's log while it waits for the streamer's OBS to connect again. */
-const LOOK_MS = 2000;
 
 /** The preferences that store when a Stop last kept the streamer's OBS off air, and when this OBS was last live. */
 const SAVED_AS = { stopped: 'ownObsStoppedAt', publishing: 'ownObsLiveAt' } as const;
@@ -52,11 +48,8 @@ export function createKeptStop(
     'streamerObs' | 'shadow' | 'on' | 'expectStreamerObs' | 'expectNoStreamerObs' | 'stopFanOutOnly'
   >,
   quitting: AbortSignal,
-  {
-    /** Returns how long the PC has been running, in seconds. */
-    runsSec = uptime,
-    hasObsEnded = hasObsEndedStream,
-  } = {},
+  /** Returns how long the PC has been running, in seconds. */
+  runsSec = uptime,
 ): KeptStop {
   let saved: StreamerObsState = 'absent';
   /** When the streamer's OBS was last connected. */
@@ -88,7 +81,7 @@ export function createKeptStop(
       // The time is negative if the PC's clock was set back. In doubt, a Stop still keeps the streamer's OBS off air.
       const awayMs = Date.now() - seenAt;
       // An OBS that was streaming before the PC restarted doesn't connect again.
-      const mayReturn = saved !== 'absent' && awayMs < Math.min(KEPT_MS, runsSec() * 1000) && !hasObsEnded(seenAt);
+      const mayReturn = saved !== 'absent' && awayMs < Math.min(KEPT_MS, runsSec() * 1000);
       // While the app is closed, OBS pauses longer and longer before it tries to connect again, but never longer than
       // the app has been closed.
       const pauseMs = awayMs < 0 ? LONGEST_OBS_PAUSE_MS : Math.min(awayMs, LONGEST_OBS_PAUSE_MS);
@@ -110,17 +103,6 @@ export function createKeptStop(
         }
       });
       every(SIGN_OF_LIFE_MS, 'kept-stop', keep, quitting);
-      every(
-        LOOK_MS,
-        'kept-stop',
-        () => {
-          // The streamer may end the old stream in OBS and start a new one, which may go on air.
-          if (!isReturnDue() || !hasObsEnded(seenAt)) return;
-          returnDueUntil = 0;
-          streaming.expectNoStreamerObs();
-        },
-        quitting,
-      );
     },
   };
 }

@@ -20,7 +20,7 @@ export { canvasInUse } from './collection-text.ts';
 export { countCollections } from './collections.ts';
 export { cardEncoderForAll, SOFTWARE_ENCODER } from './encoders.ts';
 export { obsRoot, obsScenesDir } from './folders.ts';
-export { hasObsEndedStream, hasStreamerStartedObs } from './logs.ts';
+export { hasStreamerStartedObs } from './logs.ts';
 export { remoteControlPort } from './remote-control.ts';
 export { canvasOf, type CanvasSize, DEFAULT_BITRATE, OPTIMAL } from './output.ts';
 

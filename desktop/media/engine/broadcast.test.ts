@@ -543,16 +543,6 @@ test.each([
   expect(running.size).toBe(2);
 });
 
-test('a Stop from before the start of the app does not hold a new stream, once the old stream has ended', async () => {
-  const { broadcast, running, settled } = createBroadcast();
-  broadcast.permit.expectStreamerObs(5 * 60_000);
-  broadcast.stopFanOutOnly();
-  broadcast.permit.expectNoStreamerObs();
-  broadcast.publishBegan('new', '/live/rerududi');
-  await settled();
-  expect(running.size).toBe(2);
-});
-
 test.each([
   ['goes on air as soon as the app knows that it is new', false, 2],
   ['stays off air if the streamer has pressed Stop again', true, 0],

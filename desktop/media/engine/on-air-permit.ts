@@ -236,9 +236,6 @@ export class OnAirPermit {
    */
   expectNoStreamerObs(): void {
     this.#obsDueUntil = 0;
-    if (!this.#returning || this.#returning.hasCome) return;
-    this.#expect(undefined);
-    this.onObsGone();
   }
 
   /**
