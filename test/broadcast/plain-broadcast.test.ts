@@ -90,6 +90,18 @@ test('the picture of a real OBS reaches every platform', async () => {
   expectNoKey(plane);
 });
 
+test("viewers don't see the noise that OBS's setup wizard sends to test the connection", async () => {
+  const plane = await startMediaPlane({ platforms: 1 });
+  const [sink] = plane.sinks as [Sink];
+  const noise = publishTestPicture(plane.ingestUrl, { size: '128x128' });
+  await sleep(4000);
+  expect(sink.streams).toEqual([]);
+  await noise.stop();
+  const picture = publishTestPicture(plane.ingestUrl, { size: '640x360' });
+  await eventually(() => isReceiving(sink));
+  await picture.stop();
+});
+
 test('platforms get an orderly end of the stream after a Stop, and nothing more before the next Go Live', async () => {
   const plane = await startMediaPlane({ platforms: 2 });
   const picture = publishTestPicture(plane.ingestUrl, { size: '640x360' });

@@ -20,6 +20,7 @@ import { Broadcast } from './broadcast.ts';
 import { openIngest, type ListenerConfig } from './ingest.ts';
 import { LongSleep } from './long-sleep.ts';
 import { ObsCodec } from './obs-codec.ts';
+import { watchForSpeedTest } from './obs-speed-test.ts';
 import type { Parts } from './parts.ts';
 import { destinationRow, progressTotals, withoutKeys } from './snapshot.ts';
 
@@ -130,7 +131,14 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
   #publishBegan(id: string, path: string): void {
     const { rtmpAppPath, rtmpStreamKey } = this.world.config;
     const publish = this.getSession(id);
-    if (publish && path === `/${rtmpAppPath}/${rtmpStreamKey}`) this.#obsCodec.publishBegan(publish);
+    if (publish && path === `/${rtmpAppPath}/${rtmpStreamKey}`) {
+      this.#obsCodec.publishBegan(publish);
+      watchForSpeedTest(publish, () => {
+        console.log('[streaming] OBS only tests the speed of the connection: nothing goes on air');
+        // OBS goes on with its test, but the app treats the stream as ended.
+        this.broadcast.publishEnded(id);
+      });
+    }
     try {
       this.broadcast.publishBegan(id, path);
       if (this.#sleep.isJustOver) this.#endAfterSleep();
