@@ -32,9 +32,8 @@ test('after the restart nothing goes on air before Go Live, and the app tells th
   const after = await startApp({ service, args: ['--hidden'], folder: before.folder });
   await publish(after);
   await eventually(async () => expect(await after.ask('document.body.innerText')).toMatch(/Press Go Live/));
-  expect(await after.run(({ desk }) => desk.notifications.map(({ title }) => title))).toEqual([
-    'Vesk.Stream — OBS is not on air',
-  ]);
+  const notices = () => after.run(({ desk }) => desk.notifications.map(({ title }) => title));
+  await eventually(async () => expect(await notices()).toEqual(['Vesk.Stream — OBS is not on air']));
   await sleep(3000);
   expect(sink.streams).toHaveLength(1);
   await after.ask('zorv.golive.start()');
