@@ -48,7 +48,10 @@ export function createFollowedScenes(handle: StudioHandle, world: FollowedScenes
   const isOver = () => ending.signal.aborted || ws.gone.aborted;
 
   const show = async (sceneId: number) => {
-    if (isOver()) return false;
+    if (isOver()) {
+      handle.missScene(sceneId);
+      return false;
+    }
     await handle.setScene(sceneId);
     return true;
   };

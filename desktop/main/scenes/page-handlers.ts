@@ -25,7 +25,11 @@ export interface ScenesOfAccount {
 }
 
 export function pageHandlers({ running, ofAccount }: PageHandlersWorld) {
-  const show = (sceneId: number) => async () => (await running()?.show(sceneId)) ?? false;
+  const show = (sceneId: number) => {
+    const studio = running();
+    // If the studio has ended since the press, it notes that its OBS couldn't show the scene.
+    return async () => (await (running() ?? studio)?.show(sceneId)) ?? false;
+  };
   const build = async (sceneId: number): Promise<boolean> => {
     const studio = running();
     await studio?.build(sceneId);

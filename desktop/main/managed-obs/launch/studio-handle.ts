@@ -74,6 +74,11 @@ export interface StudioHandle
   readonly degraded: HangRecovery['degraded'];
   /** Makes OBS show a scene. Pass the id as the service sent it: the number 7 doesn't match the text "7". */
   readonly setScene: (id: SceneId) => Promise<void>;
+  /**
+   * Call this function if OBS has ended before it could show the scene that the streamer has chosen. The next OBS then
+   * shows that scene, and not the scene that viewers saw last.
+   */
+  readonly missScene: (id: SceneId) => void;
   /** Rebuilds a scene in OBS, or builds a scene that OBS doesn't have yet. OBS goes on streaming meanwhile. */
   readonly applyScene: (id: SceneId, scene?: Scene, options?: ApplySceneOptions) => Promise<void>;
   /** Shows or hides a source. `inputName` is the name of its input in OBS, if the caller knows it. */
@@ -119,6 +124,7 @@ export function createStudioHandle(studio: SteeredStudio): StudioHandle {
         if (!scene) throw new Error(`unknown scene ${id}`);
         await showScene(studio, id, scene.name);
       }),
+    missScene: (id) => studio.lastShow.miss(id),
     applyScene: (id, scene, options) => inTurn(() => applyScene(studio, id, scene, options)),
     setOverlay: (id, sourceId, visible, inputName = `s${id}-${sourceId}`) =>
       inTurn(async () => {

@@ -61,3 +61,27 @@ test.each([
   await follower.follow({ body: {}, shared: {}, isWhole: true, askedAt: 0 });
   expect(removeScene.mock.calls.flat()).toEqual(expected);
 });
+
+test('a scene that the streamer has deleted in OBS and then chosen on a page is on air as soon as OBS has it again', async () => {
+  const inObs = createScenesInObs();
+  inObs.enter({ isHome: true });
+  const inThisObs = ['VeskStream-1'];
+  const setScene = vi.fn(async (id: number) => {
+    if (!inThisObs.includes(`VeskStream-${id}`)) throw new Error('no such scene');
+  });
+  const scenes = () => inThisObs.map((name) => ({ name }));
+  const row = { id: 2, name: '', scene: { sources: [] } };
+  const follower = createFollower({
+    handle: { chosenScene: () => 1, setScene },
+    obs: { requestScenes: async () => ({ scenes: scenes(), currentProgramSceneName: 'VeskStream-1' }) },
+    service: { list: async () => ({ rows: [row], ids: [1, 2], activeId: 2 }), withEdits: () => row.scene },
+    build: async () => void inThisObs.push('VeskStream-2'),
+    reapplySound: async () => undefined,
+    inObs,
+    lastSource: {},
+    missed: createMissedPresses(),
+    isOver: () => false,
+  } as unknown as FollowWorld);
+  await follower.follow({ body: {}, shared: {}, isWhole: true, askedAt: 0 });
+  expect(setScene.mock.settledResults.map(({ type }) => type)).toEqual(['rejected', 'fulfilled']);
+});
