@@ -68,10 +68,10 @@ export const ENGINE = {
    */
   expectStreamerObs: order<[pauseMs?: number]>(),
   /**
-   * Tells the media process that the streamer's OBS has no earlier stream to continue. The next stream of OBS is then a
-   * new broadcast.
+   * Tells the media process how long the streamer's OBS may pause before it connects again to continue an earlier stream.
+   * Null means that there is no such stream, so the next stream of OBS is a new broadcast.
    */
-  expectNoStreamerObs: order(),
+  streamerObsMayReturn: order<[pauseMs: number | null]>(),
   /**
    * Tells the media process that the streamer has just started the present stream in OBS. A Stop from before this
    * stream then doesn't keep it off air.

@@ -27,7 +27,9 @@ function createPc() {
         orders.push('expect OBS');
         pauses.push(pauseMs);
       },
-      expectNoStreamerObs: () => void orders.push('expect no OBS'),
+      streamerObsMayReturn(pauseMs: number | null) {
+        if (pauseMs === null) orders.push('expect no OBS');
+      },
       stopFanOutOnly: () => void orders.push('stop'),
     });
     const keptStop = createKeptStop(

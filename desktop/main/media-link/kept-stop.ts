@@ -45,7 +45,7 @@ export function createKeptStop(
   { readPrefs, writePref }: Preferences,
   streaming: Pick<
     StreamingProxy,
-    'streamerObs' | 'shadow' | 'on' | 'expectStreamerObs' | 'expectNoStreamerObs' | 'stopFanOutOnly'
+    'streamerObs' | 'shadow' | 'on' | 'expectStreamerObs' | 'streamerObsMayReturn' | 'stopFanOutOnly'
   >,
   quitting: AbortSignal,
   /** Returns how long the PC has been running, in seconds. */
@@ -85,8 +85,8 @@ export function createKeptStop(
       // While the app is closed, OBS pauses longer and longer before it tries to connect again, but never longer than
       // the app has been closed.
       const pauseMs = awayMs < 0 ? LONGEST_OBS_PAUSE_MS : Math.min(awayMs, LONGEST_OBS_PAUSE_MS);
+      streaming.streamerObsMayReturn(mayReturn ? pauseMs : null);
       if (mayReturn) returnDueUntil = performance.now() + CONNECT_MS + pauseMs;
-      else streaming.expectNoStreamerObs();
       if (mayReturn && (saved === 'stopped' || awayMs >= OVER_MS)) {
         streaming.expectStreamerObs(pauseMs);
         streaming.stopFanOutOnly();

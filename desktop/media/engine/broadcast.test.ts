@@ -230,7 +230,7 @@ test.each([
   ['does not hold an OBS that starts soon, if none was left from before', false, 10_000, 2],
 ])('a Stop soon after the start of the process %s', async (_, isObsLeft, obsComesAfterMs, sent) => {
   const { broadcast, running, settled } = createBroadcast();
-  if (!isObsLeft) broadcast.permit.expectNoStreamerObs();
+  if (!isObsLeft) broadcast.permit.streamerObsMayReturn(null);
   broadcast.stopFanOutOnly();
   await vi.advanceTimersByTimeAsync(obsComesAfterMs);
   broadcast.publishBegan('obs', '/live/rerududi');
@@ -567,6 +567,18 @@ test('a Stop still holds an OBS that could not connect for minutes, because anot
   vi.advanceTimersByTime(5 * 60_000);
   permit.portOpened();
   vi.advanceTimersByTime(5 * 60_000);
+  permit.streamerObsBegan('obs');
+  expect(permit.covers('B')).toBe(false);
+});
+
+test('a Stop soon after the start of the app also holds an OBS that pauses for minutes between its attempts', () => {
+  const permit = new OnAirPermit(() => {});
+  permit.streamerObsMayReturn(5 * 60_000);
+  permit.portOpened();
+  vi.advanceTimersByTime(2 * 60_000);
+  permit.stop();
+  permit.expectObsOnItsWay();
+  vi.advanceTimersByTime(3 * 60_000);
   permit.streamerObsBegan('obs');
   expect(permit.covers('B')).toBe(false);
 });

@@ -100,6 +100,8 @@ export class OnAirPermit {
    * this time also applies to that stream.
    */
   #obsDueUntil = Infinity;
+  /** How long OBS may pause before it connects again to continue a stream from before the start of the app. */
+  #pauseMs = 0;
   /**
    * Whether the streamer pressed Stop and then Go Live while the app only guessed that OBS may connect. If the streamer
    * cancels this Go Live, the Stop counts again, and OBS stays off air when it connects.
@@ -226,16 +228,19 @@ export class OnAirPermit {
   portOpened(): void {
     const closedMs = Math.min(performance.now() - this.#startedAt, LONGEST_OBS_PAUSE_MS);
     this.#isPortOpen = true;
-    if (this.#obsDueUntil > 0) this.#obsDueUntil = performance.now() + RECONNECT_MS + closedMs;
+    if (this.#obsDueUntil > 0) {
+      this.#obsDueUntil = performance.now() + RECONNECT_MS + this.#pauseMs + closedMs;
+    }
     if (this.#returning) this.#expect({ ...this.#returning, pauseMs: this.#returning.pauseMs + closedMs });
   }
 
   /**
-   * Called when the streamer's OBS has no stream from before the app's start that it could continue. The next stream of
-   * OBS is then a new broadcast.
+   * Called at the start of the app. `pauseMs` is how long the streamer's OBS may pause before it connects again to
+   * continue an earlier stream. Null means that there is no such stream, so the next stream of OBS is a new broadcast.
    */
-  expectNoStreamerObs(): void {
-    this.#obsDueUntil = 0;
+  streamerObsMayReturn(pauseMs: number | null): void {
+    this.#pauseMs = pauseMs ?? 0;
+    this.#obsDueUntil = pauseMs === null ? 0 : this.#obsDueUntil + pauseMs;
   }
 
   /**
@@ -251,7 +256,8 @@ export class OnAirPermit {
    * connect. The Stop then also keeps this OBS off air.
    */
   expectObsOnItsWay(): void {
-    if (this.#all.length === 0 && performance.now() < this.#obsDueUntil) this.#expect({ ...EXPECTED, isGuess: true });
+    if (this.#all.length > 0 || performance.now() >= this.#obsDueUntil) return;
+    this.#expect({ ...EXPECTED, isGuess: true, pauseMs: this.#pauseMs });
   }
 
   /**

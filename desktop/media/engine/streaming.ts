@@ -189,8 +189,8 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
     this.broadcast.permit.expectStreamerObs(pauseMs);
   }
 
-  expectNoStreamerObs(): void {
-    this.broadcast.permit.expectNoStreamerObs();
+  streamerObsMayReturn(pauseMs: number | null): void {
+    this.broadcast.permit.streamerObsMayReturn(pauseMs);
   }
 
   streamerObsIsNew(): void {
