@@ -576,8 +576,8 @@ test('a Stop soon after the start of the app also holds an OBS that pauses for m
   permit.streamerObsMayReturn(5 * 60_000);
   permit.portOpened();
   vi.advanceTimersByTime(2 * 60_000);
-  permit.stop();
   permit.expectObsOnItsWay();
+  permit.stop();
   vi.advanceTimersByTime(3 * 60_000);
   permit.streamerObsBegan('obs');
   expect(permit.covers('B')).toBe(false);
