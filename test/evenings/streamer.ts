@@ -439,6 +439,7 @@ export class Streamer {
    */
   changeHands(): void {
     const { service, phone, obs } = this.stage;
+    const wasOwnerUnheard = service.isOwnerUnheard;
     service.changeHands(this.app !== undefined);
     phone.changeHands();
     this.endStudio();
@@ -448,7 +449,9 @@ export class Streamer {
     this.#isObsReleased = this.#mayEnd = false;
     const isDelayUsed = this.delay.mostMs > 0 || service.account.isDelayAsked;
     this.delay = new Delay();
-    if (isDelayUsed) this.delay.change(this.#secOnPhone);
+    // If the app hasn't heard of every new owner, it may still have the delay of an earlier owner.
+    const isUnsure = wasOwnerUnheard || service.isOwnerUnheard;
+    if (isDelayUsed) this.delay.change(isUnsure ? undefined : this.#secOnPhone);
   }
 
   stopped(): void {
