@@ -59,6 +59,8 @@ export class PutAway {
   #savedUntil = 0;
   /** Whether the app started the latest OBS with another scene than viewers saw before, because OBS had crashed. */
   #hasOtherScene = false;
+  /** Whether OBS had already crashed before the latest OBS was started, and hasn't run for long since that crash. */
+  #hasDiedBefore = false;
   #wrong: string | undefined;
 
   constructor(
@@ -138,6 +140,8 @@ export class PutAway {
     this.#wrong ??= this.#compare(obs);
     const before = this.#states.at(-1)?.program;
     this.#hasOtherScene = before !== undefined && before !== obs.scenes.program;
+    const hasLivedLong = this.#aliveAt - this.#beganAt >= UNPROVEN_MS;
+    this.#hasDiedBefore = obs.goesOn || (this.#hasDiedBefore && !hasLivedLong);
     this.#obs = obs;
     this.#beganAt = this.#now;
     this.#aliveAt = this.#now;
@@ -176,7 +180,7 @@ export class PutAway {
    * OBS has crashed twice, or has failed twice to start, with the latest scene.
    */
   #sceneBeforeDeaths(failedStarts: number): string | undefined {
-    const mayLeaveScene = this.#obs?.goesOn === true || this.#hasOtherScene;
+    const mayLeaveScene = this.#hasDiedBefore || this.#hasOtherScene;
     const hasDiedSoon = mayLeaveScene && this.#aliveAt - this.#beganAt < UNPROVEN_MS;
     const hasDiedAgain = hasDiedSoon || failedStarts >= 2;
     const last = this.#states.at(-1)?.program;

@@ -79,6 +79,7 @@ export class Streamer {
   #endedForEveryoneAt = -Infinity;
   #hasQuit = false;
   #closedAt = -Infinity;
+  #openedAt = -Infinity;
   /** The stream delay that was last set on the phone of each account. The service keeps reporting it to the app. */
   readonly #delayOnPhone: Record<AccountName, number | 'cut'> = { A: 0, B: 0 };
   #wokeFromLongSleepAt = -Infinity;
@@ -119,6 +120,7 @@ export class Streamer {
     service.appStarts();
     const app = startApp(pc, service);
     this.app = app;
+    this.#openedAt = steadyNow();
     this.#hasQuit = false;
     // The app keeps the stream delay, unless it was closed for long or the streamer has used the phone meanwhile.
     const isKept = isPhoneHeard && steadyNow() - this.#closedAt < DELAY_KEPT_MS;
@@ -449,8 +451,8 @@ export class Streamer {
     this.#isObsReleased = this.#mayEnd = false;
     const isDelayUsed = this.delay.mostMs > 0 || service.account.isDelayAsked;
     this.delay = new Delay();
-    // If the app hasn't heard of every new owner, it may still have the delay of an earlier owner.
-    const isUnsure = wasOwnerUnheard || service.isOwnerUnheard;
+    // If the app hasn't heard of every new owner, or has only just started, it may still have an earlier owner's delay.
+    const isUnsure = wasOwnerUnheard || service.isOwnerUnheard || steadyNow() - this.#openedAt < HANG_MS;
     if (isDelayUsed) this.delay.change(isUnsure ? undefined : this.#secOnPhone);
   }
 
