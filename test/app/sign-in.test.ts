@@ -1,4 +1,6 @@
 /** Tests that the streamer signs in once, in their own browser, and stays signed in after a restart of the app. */
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { startService, type Service } from '../../dev/service/service.ts';
 import { START, startApp, type App } from '../support/app.ts';
@@ -25,6 +27,9 @@ test("after a sign-in in the browser the app's pages and requests are signed in,
   await fetch(address); // Opens the sign-in page, as the streamer's browser would.
 
   await eventually(async () => expect(await statusOf(app, '/api/account/')).toBe(200));
+  // Chromium writes a new cookie to the disk within 30 seconds. If it ends before, it sometimes loses the cookie.
+  const cookies = join(app.folder, 'chromium/Default/Cookies');
+  await eventually(() => readFileSync(cookies).includes('localhost'), { timeoutMs: 60_000 });
   await app.quit();
 
   const { length } = service.requests;
