@@ -4,6 +4,7 @@
  */
 import type { PublishSession } from '#platform/rtmp/index.ts';
 import { classifyVideo } from '#shared/irl/flv.ts';
+import { readFirstVideo } from './first-video.ts';
 
 /** How long a platform may take to accept the video format of the streamer's OBS, in ms. */
 const TAKEN_WITHIN_MS = 10_000;
@@ -36,9 +37,7 @@ export class ObsCodec {
    * Called when the streamer's OBS begins to stream. Reads the video codec from the first video message of the stream.
    */
   publishBegan(publish: PublishSession): void {
-    const untap = publish.tap(({ kind, payload }) => {
-      if (kind !== 'video') return;
-      untap();
+    readFirstVideo(publish, (payload) => {
       if (classifyVideo(payload).codec !== 'avc') this.#change(publish.id);
     });
   }
