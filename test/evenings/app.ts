@@ -12,6 +12,7 @@ import { createGoLive } from '../../desktop/main/go-live/index.ts';
 import { createMediaLink } from '../../desktop/main/media-link/index.ts';
 import { createServiceLink } from '../../desktop/main/service-link/index.ts';
 import { createLastAnswers } from '../../desktop/main/app/last-answers.ts';
+import { createLastRun } from '../../desktop/main/app/last-run.ts';
 import { createManagedObs, STUDIO_READS } from '../../desktop/main/managed-obs/index.ts';
 import { createStudio } from '../../desktop/main/studio/index.ts';
 import { createStopReasons } from '../../desktop/main/studio/stop-reasons.ts';
@@ -36,6 +37,7 @@ export function startApp(pc: PaperPc, service: Pick<PaperService, 'request'>, ob
     writePref: (key: string, value: unknown) => void Object.assign(pc.preferences, { [key]: value }),
   };
 
+  const lastRun = createLastRun(preferences, quitting);
   const fetchAsSignedIn = createApiFetch(API, service.request, () => account.signedOut());
   const account = createAccount(fetchAsSignedIn, {
     preferences,
@@ -60,6 +62,7 @@ export function startApp(pc: PaperPc, service: Pick<PaperService, 'request'>, ob
     onStudioEnd: (reason) => goLive.onStudioEnd(reason),
     onStudioBothDark: () => goLive.onStudioBothDark(),
     onStudioActiveSource: () => {},
+    lastRun,
     quitting,
   });
   const { streaming } = media;
@@ -72,7 +75,7 @@ export function startApp(pc: PaperPc, service: Pick<PaperService, 'request'>, ob
     mainWindow: () => undefined,
     tellStreamer,
     openStreamerWindow: () => {},
-    quitting,
+    lastRun,
   });
   const foundStudio = {
     isUp: () => true,
@@ -150,7 +153,7 @@ export function startApp(pc: PaperPc, service: Pick<PaperService, 'request'>, ob
     ensureDeviceId,
     tellStreamer,
   });
-  const features = [media, delay, serviceLink, ...(ownStudio ? [managedObs, ownStudio] : []), goLive] as const;
+  const features = [lastRun, media, delay, serviceLink, ...(ownStudio ? [managedObs, ownStudio] : []), goLive] as const;
   streaming.on('status', account.look);
   const handlers = { ...media.handlers, ...delay.handlers, ...serviceLink.handlers, ...goLive.handlers };
   main.enter(() => void startFeatures(features, () => quitting.aborted));

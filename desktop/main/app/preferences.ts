@@ -8,6 +8,7 @@ import { whenFree } from '#platform/os/busy-files.ts';
 import { replaceFile } from '#platform/os/replace-file.ts';
 import { errorText } from '#shared/error-text.ts';
 import { keepAside, readJsonObject } from '#shared/json-file.ts';
+import type { ObsStream } from '#shared/streaming/obs-stream.ts';
 
 /** The types of the preferences as the app writes them. The file itself may hold values of other types. */
 export interface Prefs {
@@ -31,21 +32,13 @@ export interface Prefs {
   sceneOnProgram: string | null;
   /** Whether the app has already asked if it should take over the scenes of the streamer's OBS. */
   obsImportOffered: boolean;
-  /**
-   * When the streamer's OBS was last connected, in milliseconds since 1970, if a Stop keeps this OBS off air. Otherwise
-   * null.
-   */
+  /** When the app last ran, in milliseconds since 1970. */
+  ranAt: number;
+  obsStream: ObsStream | null;
+  /** What earlier versions of the app have saved in place of `obsStream`. */
   ownObsStoppedAt: number | null;
-  /**
-   * When the streamer's OBS was last connected, in milliseconds since 1970, if this OBS is allowed on air and may still
-   * be streaming. Otherwise null.
-   */
-  ownObsLiveAt: number | null;
-  /**
-   * The length of the stream delay, the latest request for a delay from the service, and the time of saving in
-   * milliseconds since 1970. After a short restart, the app sets this delay again.
-   */
-  streamDelay: { readonly sec: number; readonly request: unknown; readonly savedAt: number };
+  /** The length of the stream delay, and the latest request for a delay from the service. */
+  streamDelay: { readonly sec: number; readonly request: unknown };
   /**
    * Identifies the last Go Live that came from the phone, so that the app doesn't carry it out again after a restart.
    */

@@ -14,8 +14,8 @@ beforeEach(() => {
 /** Simulates a PC on which the test can start the app again and again. */
 function createPc() {
   let prefs: Record<string, unknown> = {};
+  let endedAt = 0;
   return async () => {
-    const crash = new AbortController();
     const asked: string[] = [];
     const setDelay = async (sec: number) => {
       asked.push(`set ${sec}`);
@@ -39,7 +39,7 @@ function createPc() {
       mainWindow: () => undefined,
       tellStreamer: () => {},
       openStreamerWindow: () => {},
-      quitting: crash.signal,
+      lastRun: { endedAt: () => endedAt },
     });
     for (const run of Object.values(delay.whenReady)) run();
     const hear = async (request: object) => {
@@ -50,7 +50,7 @@ function createPc() {
       asked,
       hear,
       set: (sec: number) => delay.handlers['delay.set']({ sec }, undefined as never),
-      crash: () => crash.abort(),
+      end: () => void (endedAt = Date.now()),
     };
   };
 }
@@ -67,9 +67,19 @@ test.each([
   await before.hear(PHONE);
   await before.set(60);
   await vi.advanceTimersByTimeAsync(180 * MINUTE_MS);
-  before.crash();
+  before.end();
   vi.advanceTimersByTime(awayMin * MINUTE_MS);
   const after = await startApp();
   await after.hear(request);
   expect(after.asked).toEqual(asked);
+});
+
+test('a delay that was dropped after an hour without the app does not come back with the next restart', async () => {
+  const startApp = createPc();
+  const before = await startApp();
+  await before.set(60);
+  before.end();
+  vi.advanceTimersByTime(60 * MINUTE_MS);
+  (await startApp()).end();
+  expect((await startApp()).asked).toEqual([]);
 });

@@ -27,7 +27,7 @@ function setUp() {
     get isOnAir(): boolean {
       return streaming.shadow.effectiveState === 'live';
     },
-    shadow: { streamerObs: 'absent', effectiveState: 'idle', isGoLiveOrdered: false, isGoLiveForObs: false },
+    shadow: { obsStream: null, effectiveState: 'idle', isGoLiveOrdered: false, isGoLiveForObs: false },
     snapshot: async () => ({ _shadow: streaming.shadow }),
     setBroadcastIntent: (isOrdered: boolean) => void (app.isOrdered = isOrdered),
     stopFanOutOnly: () => void (app.isOrdered = false),

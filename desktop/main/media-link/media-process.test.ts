@@ -16,7 +16,7 @@ test('a media process that can’t be started, at first or after another process
     const onExit = (listener: (code: number) => void) => void exits.push(() => listener(1));
     return { stdout, stderr, onStart: () => undefined, onExit, pid: () => 1 } as unknown as UtilityProcess;
   });
-  const streaming = { attach: vi.fn(), detach: () => false, start: async () => ({ ok: true }) };
+  const streaming = { attach: vi.fn(), detach: () => {}, start: async () => ({ ok: true }) };
   const { spawnMediaProcess } = createMediaProcess({
     streaming: streaming as unknown as StreamingProxy,
     startUtilityProcess,

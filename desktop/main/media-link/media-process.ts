@@ -60,13 +60,12 @@ export function createMediaProcess({ streaming, startUtilityProcess, module, env
     started.onExit((code) => {
       console.log(`[media] media process exited code=${code}`);
       child = undefined;
-      const wasBroadcasting = streaming.detach();
+      streaming.detach();
       if (isQuitting) return;
       // If a platform gets a sound of its own, its ffmpeg reads the program from OBS itself. This ffmpeg would go on
       // sending without the media process, even after a Stop.
       if (pid !== undefined) void killLeftBehind(pid, basename(ffmpegPath()));
-      console.log(`[media] respawning media process (was live=${wasBroadcasting})`);
-      if (wasBroadcasting) streaming.resumeBroadcast();
+      console.log(`[media] respawning media process (was live=${streaming.isBroadcasting})`);
       setTimeout(() => start(() => void openPort()), RESPAWN_MS);
     });
   }

@@ -29,7 +29,14 @@ export interface ArmOptions {
 export interface KeeperWorld extends StudioObsWorld {
   readonly streaming: Pick<
     StreamingProxy,
-    'shadow' | 'isOnAir' | 'isBroadcasting' | 'streamerObs' | 'on' | 'setStudioActive' | 'setBroadcastIntent'
+    | 'shadow'
+    | 'isOnAir'
+    | 'isBroadcasting'
+    | 'streamerObs'
+    | 'isObsSending'
+    | 'on'
+    | 'setStudioActive'
+    | 'setBroadcastIntent'
   >;
   readonly obsAtLaunch: () => boolean;
   readonly began: (studio: RunningStudio) => void;
@@ -299,14 +306,12 @@ export function createKeeper(world: KeeperWorld): Keeper {
  * Returns whether a start of the studio is refused. While a broadcast is on air, every start is refused. While a
  * broadcast may be about to begin, only a start for a Go Live is allowed.
  */
-function isTaken({ isBroadcasting, shadow }: KeeperWorld['streaming'], { isGoLive, isUnasked }: Launch): boolean {
-  const { isGoLiveOrdered, streamerObs, isObsSending } = shadow;
-  return (
-    isBroadcasting || (!isGoLive && (isGoLiveOrdered || streamerObs === 'publishing' || (isUnasked && isObsSending)))
-  );
+function isTaken(streaming: KeeperWorld['streaming'], { isGoLive, isUnasked }: Launch): boolean {
+  const { isGoLiveOrdered, streamerObs, isObsSending } = broadcastOf(streaming);
+  const mayBegin = isGoLiveOrdered || streamerObs === 'publishing' || (isUnasked && isObsSending);
+  return streaming.isBroadcasting || (!isGoLive && mayBegin);
 }
 
-function broadcastOf({ isOnAir, shadow, streamerObs }: KeeperWorld['streaming']) {
-  const { isGoLiveOrdered, isObsSending } = shadow;
-  return { isOnAir, isGoLiveOrdered, streamerObs, isObsSending };
+function broadcastOf({ isOnAir, shadow, streamerObs, isObsSending }: KeeperWorld['streaming']) {
+  return { isOnAir, isGoLiveOrdered: shadow.isGoLiveOrdered, streamerObs, isObsSending };
 }

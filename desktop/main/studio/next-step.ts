@@ -1,6 +1,6 @@
 /** Decides whether the studio has to start, restart or end, from what the streamer wants and from what runs. */
 import type { Video } from '#protocol/bridge-records.ts';
-import type { StreamerObsState } from '#protocol/streaming-snapshot.ts';
+import type { StreamerObsState } from '#shared/streaming/obs-stream.ts';
 import { isSameVideo, type StudioWish } from './wish.ts';
 
 export interface Situation extends Pick<StudioWish, 'isDesired' | 'video'> {

@@ -29,7 +29,10 @@ export interface KeptStudio extends RunningStudio {
 }
 
 export interface StudioObsWorld {
-  readonly streaming: Pick<StreamingProxy, 'shadow' | 'isOnAir' | 'setStudioActive' | 'setBroadcastIntent'>;
+  readonly streaming: Pick<
+    StreamingProxy,
+    'shadow' | 'isOnAir' | 'streamerObs' | 'setStudioActive' | 'setBroadcastIntent'
+  >;
   readonly launch: LaunchStudio;
   /** Makes sure that the studio's picture keeps coming, and ends an OBS that can't be repaired. */
   readonly guardPicture: (studio: LaunchedStudio) => PictureGuard;
@@ -204,7 +207,7 @@ export function createStudioObs(world: StudioObsWorld, tell: Listener) {
       await end(reason);
       streaming.setStudioActive(false);
       const limit = performance.now() + OFF_AIR_LIMIT_MS;
-      const isOwnOnAir = () => streaming.isOnAir && streaming.shadow.streamerObs !== 'publishing';
+      const isOwnOnAir = () => streaming.isOnAir && streaming.streamerObs !== 'publishing';
       while (isOwnOnAir() && performance.now() < limit) await sleep(OFF_AIR_LOOK_MS);
       world.ended();
     },

@@ -105,7 +105,7 @@ beforeEach(() => {
       fanoutAudioTrackCount: () => 1,
       broadcast: {
         isLive: true,
-        stopFanOutOnly: () => void asked.push('stop'),
+        completeStop: () => void asked.push('stop'),
         programPlayedOut: () => false,
         fanOut: {
           get servesMainCanvas() {

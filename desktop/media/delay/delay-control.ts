@@ -41,7 +41,7 @@ const NOT_DELAYED =
 const CONFIRMED = { jumpCutConfirmed: true };
 
 export type DelayEngine = Pick<Streaming, 'emitStatus' | 'endProgramReaders' | 'fanoutAudioTrackCount'> & {
-  readonly broadcast: Pick<Streaming['broadcast'], 'isLive' | 'stopFanOutOnly' | 'programPlayedOut'> & {
+  readonly broadcast: Pick<Streaming['broadcast'], 'isLive' | 'completeStop' | 'programPlayedOut'> & {
     readonly fanOut: Pick<Streaming['broadcast']['fanOut'], 'isSending' | 'servesMainCanvas'>;
   };
 };
@@ -379,7 +379,7 @@ export class StreamDelay implements DelayControl {
     // The delayed broadcast is over: viewers have seen all of it, or the rest was dropped. Until the streams to the
     // destinations have ended, viewers must see nothing newer.
     this.#host?.holdBack(true);
-    this.engine.broadcast.stopFanOutOnly();
+    this.engine.broadcast.completeStop();
     this.engine.endProgramReaders();
     this.engine.emitStatus({ reason: 'delay-drained' });
   }

@@ -21,8 +21,8 @@ export class LongSleep {
    * Takes the main process's report that it stood still for `stallMs`. The media process can't notice a sleep that
    * began before its own start.
    */
-  hear(stallMs: number, agoMs: number): void {
-    if (performance.now() - this.#startedAt < stallMs) this.#judge(stallMs, agoMs);
+  hear(stallMs: number): void {
+    if (performance.now() - this.#startedAt < stallMs) this.#judge(stallMs);
   }
 
   /**
@@ -33,10 +33,10 @@ export class LongSleep {
     return performance.now() - this.#wokeAt < JUST_AWAKE_MS;
   }
 
-  #judge(sleptMs: number, agoMs = 0): void {
+  #judge(sleptMs: number): void {
     if (sleptMs <= this.graceSec * 1000) return;
     console.log(`[streaming] the PC was asleep for ${Math.round(sleptMs / 1000)} s — every broadcast is over`);
-    this.#wokeAt = performance.now() - agoMs;
+    this.#wokeAt = performance.now();
     this.onWake();
   }
 }

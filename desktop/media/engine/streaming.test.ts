@@ -43,20 +43,14 @@ test('a sleep of the PC that is longer than the reconnect grace ends the broadca
   expect(streaming.broadcast.permit.streamerObs).toBe('publishing');
   streaming.forgiveStall(301_000);
   expect(told.at(-1)?.meta.reason).toBe('ended-asleep');
-  expect(told.at(-1)?._shadow).toMatchObject({ streamerObs: 'stopped', isGoLiveOrdered: false });
+  expect(told.at(-1)?._shadow).toMatchObject({ obsStream: { word: 'stopped' }, isGoLiveOrdered: false });
   expect(told.at(-1)?._shadow.obsHeldBecause).toMatch(/asleep/);
-});
-
-test('a media process that starts some time after a long sleep obeys a Go Live', async () => {
-  const { streaming } = await startEngine();
-  streaming.forgiveStall(9 * 3_600_000, 6000);
-  streaming.setBroadcastIntent(true);
-  expect(streaming.snapshot()._shadow.isGoLiveOrdered).toBe(true);
 });
 
 test('the streamer reads why an OBS that came back to a stopped broadcast is off air, until the next Go Live', async () => {
   const { streaming } = await startEngine();
-  streaming.expectStreamerObs();
+  const obsStream = { word: 'started', lostAt: Date.now() } as const;
+  streaming.goOnFrom({ obsStream, isGoLiveOrdered: false, isBroadcasting: false, delayTargetSec: 0 });
   streaming.stopFanOutOnly();
   expect(streaming.snapshot().lastError).toBeNull();
   streaming.broadcast.publishBegan('obs', '/live/rerududi');
