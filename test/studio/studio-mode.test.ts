@@ -61,7 +61,7 @@ test("after a crash viewers don't see sources that the streamer had only prepare
   await next.stop();
 });
 
-test("after a crash viewers see a source where it was, though the streamer had moved it in OBS's studio mode", async () => {
+test("after a crash viewers see a source where it was, though the streamer had moved and covered it in OBS's studio mode", async () => {
   const { sink, start } = await startScenes([sceneOf(1, [plain('below', 'green'), plain('moved', 'red', 2)])]);
   const { ask, handle } = await start();
   const item = { sceneName: 'VeskStream-1' };
@@ -72,6 +72,7 @@ test("after a crash viewers see a source where it was, though the streamer had m
   await ask('SetStudioModeEnabled', { studioModeEnabled: true });
   await sleep(500);
   await ask('SetSceneItemTransform', { ...item, sceneItemId, sceneItemTransform: { positionX: 427 } });
+  await ask('SetSceneItemIndex', { ...item, sceneItemId, sceneItemIndex: 0 });
   // During this pause the app sends the item's new position to the service, from which the next OBS gets its scenes.
   await sleep(5000);
   handle.obs.kill('SIGKILL');
