@@ -10,7 +10,7 @@ import { writeFiles } from './files.ts';
 import { fitOwnScenes } from './fit-own-scenes.ts';
 import { readLastCollection } from './last-collection.ts';
 import { managedScenesState, reimportLocalObsScenes, resolveLocalObsActiveCollection } from './local-scenes.ts';
-import { ensureObsConfig } from './pins.ts';
+import { ensureObsConfig, lastCanvas } from './pins.ts';
 import { resetSceneCollection, writeSceneCollectionToDisk } from './scene-collection.ts';
 import { writeTwitchEbProfile } from './twitch.ts';
 import { sanitizeVideo } from './video.ts';
@@ -184,6 +184,12 @@ test("the app's settings leave all others unchanged, and a second launch changes
   expect(readdirSync(inProfile('basic/profiles/B'))).toEqual([]);
   await ensureObsConfig(base, pins);
   expect(['global.ini', 'user.ini', 'basic/profiles/A/basic.ini'].map(read)).toEqual(written);
+});
+
+test('a profile that was added while OBS ran says nothing about the size of the picture', async () => {
+  await ensureObsConfig(base, { video: { width: 1920, height: 1080 }, mark: 'ours' });
+  lay(inProfile('basic/profiles/Another/basic.ini'), '[General]\nName=Another\n[Video]\nBaseCX=1280\nBaseCY=720\n');
+  expect(lastCanvas(base)).toEqual({ x: 1920, y: 1080 });
 });
 
 test("when one of several files can't be written, none of them changes", async () => {
