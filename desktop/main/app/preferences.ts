@@ -23,8 +23,8 @@ export interface Prefs {
    */
   quarantinedSources: readonly object[];
   /**
-   * The sources that the studio's scenes had at its last good start. If the studio hangs, the app suspects newer
-   * sources first.
+   * The sources that the studio's scenes had at its last good start, with hashes of their settings. If the studio hangs,
+   * the app suspects newer sources and settings first.
    */
   knownSources: readonly string[];
   obsWebsocketSecret: string;

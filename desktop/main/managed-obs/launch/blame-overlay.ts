@@ -13,8 +13,8 @@ interface Hanging extends Pick<ToldScenes, 'list' | 'activeId'> {
 }
 
 /**
- * Finds the source that has most likely made OBS hang, and notes it in `hangs`. The app suspects new sources before the
- * sources with which OBS has already started well.
+ * Finds the source that has most likely made OBS hang, and notes it in `hangs`. The app suspects new sources first, then
+ * sources with new settings, and only then the sources with which OBS has already started well.
  */
 export function blameAnOverlay({ list, activeId, baseUrl, hangs, isLoading = false }: Hanging): void {
   const active = list.find(({ id }) => id === activeId);
@@ -28,8 +28,16 @@ export function blameAnOverlay({ list, activeId, baseUrl, hangs, isLoading = fal
     return source && { sceneId, source };
   };
   const scenes = isLoading ? [active, ...list.filter((row) => row !== active)] : [active];
+  const riskiestOf = (news: 'added' | 'changed') =>
+    scenes
+      .map((row) => {
+        const ids = hangs.newsIn(row)[news];
+        return riskiest(row, ({ id, visible }) => visible === true && ids.includes(id));
+      })
+      .find(Boolean);
   const blamed =
-    scenes.map((row) => riskiest(row, ({ id }) => hangs.isNew(row.id, id))).find(Boolean) ??
+    riskiestOf('added') ??
+    riskiestOf('changed') ??
     riskiest(active, ({ visible }) => visible === true) ??
     // OBS hardly does anything with a hidden source. So the app suspects hidden sources last when OBS has hung.
     riskiest(active, ({ visible }) => visible !== true);
