@@ -25,6 +25,7 @@ export interface Known {
   readonly status: ServiceState['relayStatus'];
   readonly since: number;
   readonly delay: DelayWish | undefined;
+  readonly oldGoLive: object | undefined;
 }
 
 /**
@@ -57,8 +58,8 @@ export class PaperAccount {
    */
   toldSince = -Infinity;
 
-  /** A Go Live that the streamer pressed on the phone long ago, and that the app has never read. */
-  oldGoLive: object | undefined;
+  /** A Go Live that the streamer pressed on the phone while the app couldn't read it. The app must not carry it out. */
+  #oldGoLive: { readonly order: object; readonly since: number } | undefined;
 
   constructor(readonly name: AccountName) {
     this.state = { ...newState(), account: { id: name } };
@@ -106,15 +107,30 @@ export class PaperAccount {
     this.delayReadAt = undefined;
   }
 
+  /**
+   * Notes a Go Live that the streamer presses on the phone while the app can't read it. Like the service, keeps only the
+   * latest Go Live.
+   */
+  goLiveUnread(order: object, since: number): void {
+    this.#oldGoLive = { order, since };
+    const { remoteGoLive, ...status } = this.state.relayStatus;
+    if (remoteGoLive) this.state.relayStatus = status;
+  }
+
+  forgetOldGoLive(): void {
+    this.#oldGoLive = undefined;
+  }
+
   /** Stops reporting an old Go Live after the app has confirmed that it has read this Go Live. */
   acknowledge(ack: unknown): void {
-    if (recordOf(ack).since === recordOf(this.oldGoLive).since) this.oldGoLive = undefined;
+    if (recordOf(ack).since === recordOf(this.#oldGoLive?.order).since) this.forgetOldGoLive();
   }
 
   /** Returns the data of the account as they were at the given time. */
   knownAt(time: number): Known {
     const { status, since } = this.#statuses.find((each) => each.since <= time) ?? NO_STATUS;
-    return { status, since, delay: this.#delays.find((each) => each.since <= time) };
+    const oldGoLive = this.#oldGoLive && this.#oldGoLive.since <= time ? this.#oldGoLive.order : undefined;
+    return { status, since, delay: this.#delays.find((each) => each.since <= time), oldGoLive };
   }
 
   /**

@@ -23,6 +23,8 @@ const ANSWERS_AFTER_MS = {
   'closed for a moment': USUAL_MS,
   /** In this mood, the service makes each change that the app asks for, but its answer gets lost. */
   mute: USUAL_MS,
+  /** In this mood, the service answers everything except who is signed in. */
+  nameless: USUAL_MS,
   /** In this mood, the service refuses all requests, because the streamer's sign-in has expired. */
   'signed out': USUAL_MS,
   /** In this mood, each answer takes a random time, so that a later request may be answered first. */
@@ -179,6 +181,7 @@ export class PaperService {
     const { method, headers, body } = sent;
     if (mood === 'silent') throw new Error('nothing has arrived for too long');
     if (mood === 'failing') return { status: 503, body: '' };
+    if (mood === 'nameless' && url.endsWith(ACCOUNT)) return { status: 500, body: '' };
     if (mood === 'signed out') {
       this.isAccountKnown = false;
       this.#signIns += 1;
@@ -204,13 +207,12 @@ export class PaperService {
     const isIgnored = mood === 'forgetful' && account.answers.get(path)?.includes('"shared"') === true;
     if (answer.ok && !isIgnored) account.answers.set(path, text);
     if (path !== RELAY_STATUS) return { status: answer.status, body: text };
-    const { delay } = known;
+    const { delay, oldGoLive: remoteGoLive } = known;
     const isProbe = query.has('for');
     if (delay && !isProbe) delay.toldAt ??= performance.now();
     // Notes what the app has learned from this answer, unless the app may have ignored the answer: because somebody has
     // signed in since the request, or because a newer answer may have come first (`uneven`).
     if (mood !== 'uneven' && signIns === this.#signIns) this.#noteHeard(account, known, mood, isProbe);
-    const { oldGoLive: remoteGoLive } = account;
     const more = delay && { delay: delay.block };
     const told = { ...(remoteGoLive && { remoteGoLive }), ...recordOf(JSON.parse(text)), ...more };
     return { status: answer.status, body: JSON.stringify(told) };

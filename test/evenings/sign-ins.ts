@@ -74,9 +74,8 @@ export class SignIns {
 
   events(random: Random, settings: readonly [object, ...object[]]): Events {
     const { service, phone } = this.stage;
-    const askForGoLive = (account: PaperAccount) => {
-      account.oldGoLive = { since: ++this.#goLives, setup: random.pick(SETUPS) };
-    };
+    const goLiveUnread = (account: PaperAccount, since: number) =>
+      account.goLiveUnread({ since: ++this.#goLives, setup: random.pick(SETUPS) }, since);
     return {
       'A signs in': [3, () => this.#signIn('A')],
       'B signs in': [4, () => this.#signIn('B')],
@@ -84,9 +83,12 @@ export class SignIns {
         this.#isHandedOver ? false : this.#other.startWith({ ...random.pick(settings) }),
       "a page passes on the other account's relay": () => this.#passOnRelay(),
       "the other account's phone goes live or ends": () => phone.turnOthers(),
-      'the other account presses Go Live on the phone': () => (this.#isHandedOver ? false : askForGoLive(this.#other)),
+      'the other account presses Go Live on the phone': () =>
+        this.#isHandedOver ? false : goLiveUnread(this.#other, performance.now()),
       'Go Live is pressed on the phone while the app is closed': () =>
-        this.broadcast.app() || service.state.relayStatus.remoteGoLive ? false : askForGoLive(service.account),
+        this.broadcast.app() || service.state.relayStatus.remoteGoLive
+          ? false
+          : goLiveUnread(service.account, -Infinity),
     };
   }
 

@@ -92,7 +92,7 @@ export function pressesElsewhere(random: Random, stage: StudioStage, judge: Stud
     const setup = random.pick(['pc_scenes_sends', 'pc_sends', 'pc_studio']);
     const isSure = setup === 'pc_sends' ? phone.feed !== undefined : setup === 'pc_scenes_sends';
     judge.goLiveElsewhere(isSure && judge.isPhoneHeard && judge.isStudioNext);
-    service.account.oldGoLive = undefined;
+    service.account.forgetOldGoLive();
     change(service.state, { remoteGoLive: { since: ++commands, setup } });
   };
   return whileSignedIn(service, {

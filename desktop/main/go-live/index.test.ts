@@ -154,6 +154,16 @@ test.each<[news: string, isOnAir: boolean, evening: Evening]>([
     false,
     { 15: RELAY_OFF, 17: 'another account signs in', 60: PHONE_LIVE },
   ],
+  [
+    'a Go Live that the next account had pressed on its phone, which the next status does not know yet',
+    false,
+    { 15: RELAY_OFF, 17: 'another account signs in', 20: RELAY_OFF, 25: PHONE_LIVE, 35: PHONE_LIVE },
+  ],
+  [
+    'a Go Live on the phone of the next account, soon after its sign-in',
+    true,
+    { 15: RELAY_OFF, 17: 'another account signs in', 20: RELAY_OFF, 28: RELAY_OFF, 33: PHONE_LIVE, 38: PHONE_LIVE },
+  ],
 
   // In the cases below, the service has several machines, and one of them lags behind.
   [
