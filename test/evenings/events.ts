@@ -61,6 +61,7 @@ export function appEvents({ pc }: Stage, streamer: Streamer): Events {
     'the phone is turned on': [2, () => streamer.turnPhone('on')],
     'the app quits': [1, () => streamer.quitApp()],
     'the app starts': [8, () => streamer.openApp()],
+    'a page loads': [2, () => streamer.loadPage()],
     'the app stands still': [1, () => main()?.standStill(HANG_MS)],
     'the media process stands still': [1, () => pc.media?.standStill(HANG_MS)],
     'the media process dies': [2, () => (pc.media ? pc.media.end() : false)],

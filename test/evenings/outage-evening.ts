@@ -38,13 +38,15 @@ export const playOutageEvening: Evening = async (random, clock, tell) => {
   };
 
   service.account.startWith({ enabled: true, hostname: 'relay-a', key: 'relay' });
-  startApp(pc, service);
+  const usually = random.pick(['answering', 'nameless'] as const);
+  turn(usually);
+  const app = startApp(pc, service);
   await pass(10_000);
   const isTroubledBefore = random.chance(0.3);
   if (isTroubledBefore) turn(random.pick(OUTAGES));
   obs.startStreaming();
   await pass(10_000);
-  turn('answering');
+  turn(usually);
   await pass(isTroubledBefore ? RETRY_MS : random.int(0, 20_000));
   if (!atRelays.some(isLit)) throw new Error('no relay gets the broadcast');
 
@@ -59,6 +61,10 @@ export const playOutageEvening: Evening = async (random, clock, tell) => {
   const serviceGoes = () => turn(random.pick(OUTAGES));
   for (const go of random.chance(0.5) ? [relaysGo, serviceGoes] : [serviceGoes, relaysGo]) {
     go();
+    if (random.chance(0.3)) {
+      tell('a page loads');
+      app.pageLoaded();
+    }
     await pass(random.pick([0, 0, 1000, 5000]));
   }
   await pass(MOVED_MS);

@@ -151,6 +151,10 @@ export class Streamer {
     });
   }
 
+  loadPage(): boolean {
+    return this.#inAnyApp(({ pageLoaded }) => pageLoaded());
+  }
+
   pressGoLive(): boolean {
     const { service } = this.stage;
     if (!service.isOwnerSignedIn) return this.#pressForOthers();

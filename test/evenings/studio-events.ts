@@ -223,6 +223,7 @@ export function pcEvents(random: Random, stage: StudioStage, judge: StudioJudge)
       service.appStarts();
       return judge.appStarted(startApp(pc, service, ownObs));
     },
+    'a page loads': () => judge.inApp(({ pageLoaded }) => pageLoaded()),
     'the clock is put back': () => clock.putBack(random.pick([60_000, 3_600_000])),
     'the PC sleeps overnight'() {
       clock.sleep(NIGHT_MS);

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import type { WebRequest } from '#platform/shell/shell.ts';
 import { createApiFetch } from './backend-client.ts';
 
@@ -8,10 +8,8 @@ test.each<[number, string, boolean, unknown]>([
   [502, '<html>Bad gateway</html>', false, null],
   [401, '{"error":"sign in"}', false, { error: 'sign in' }],
 ])('an answer with the status %i and the body "%s" becomes a result', async (status, body, ok, data) => {
-  const onSignedOut = vi.fn();
-  const apiFetch = createApiFetch('http://service', () => Promise.resolve({ status, body }), onSignedOut);
+  const apiFetch = createApiFetch('http://service', () => Promise.resolve({ status, body }));
   expect(await apiFetch('/api')).toEqual({ ok, status, data });
-  expect(onSignedOut).toHaveBeenCalledTimes(status === 401 ? 1 : 0);
 });
 
 test('a connection that fails gives status 0 and the error message', async () => {

@@ -15,15 +15,7 @@ import { parseJson } from '#shared/outside-data.ts';
  */
 const IDLE_LIMIT_MS = 30_000;
 
-/**
- * Makes the function that sends requests to the service. `onSignedOut` is called when the service answers that nobody
- * is signed in.
- */
-export function createApiFetch(
-  apiBaseUrl: string,
-  request: ShellSession['request'],
-  onSignedOut: () => void = () => {},
-): ApiFetch {
+export function createApiFetch(apiBaseUrl: string, request: ShellSession['request']): ApiFetch {
   const base = withoutTrailingSlash(apiBaseUrl);
   return async (path, options = {}) => {
     const hasBody = 'body' in options;
@@ -34,7 +26,6 @@ export function createApiFetch(
         ...(hasBody && { body: JSON.stringify(options.body) ?? 'null' }),
         idleLimitMs: IDLE_LIMIT_MS,
       });
-      if (status === 401) onSignedOut();
       // An error page or an empty body holds no JSON. The answer's `data` is then null, and only its status counts.
       return { ok: status >= 200 && status <= 299, status, data: parseJson(body) ?? null };
     } catch (error) {

@@ -17,6 +17,8 @@ export interface Prefs {
   autoLaunchInitialized: boolean;
   /** The id of the account that this PC worked for last. */
   ownerId: string;
+  /** The id of the account that signed in last. Null while nobody is signed in, or while somebody signs in. */
+  signedInId: string | null;
   /**
    * The sources that have made the studio hang. Each entry also says whether the app now leaves the source out of its
    * scene or adds the source with safer settings.

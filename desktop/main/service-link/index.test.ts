@@ -15,8 +15,12 @@ test('each account finds this PC among its devices, but learns nothing else whil
   const follow = vi.fn();
   const serviceLink = createServiceLink({
     apiFetch: fetchAs('owner'),
-    fetchAsSignedIn: fetchAs('guest'),
-    account: { isGuestSignedIn: () => pc.isGuestSignedIn, isOwnerSignedIn: () => !pc.isGuestSignedIn, forOwner: none },
+    account: {
+      fetchAsSignedIn: fetchAs('guest'),
+      isGuestSignedIn: () => pc.isGuestSignedIn,
+      isOwnerSignedIn: () => !pc.isGuestSignedIn,
+      forOwner: none,
+    },
     media: {
       streaming: {
         on: none,

@@ -11,7 +11,7 @@ export interface SignInWorld {
   readonly baseUrl: string;
   readonly openInBrowser: Shell['desktop']['openInBrowser'];
   readonly mainWindow: () => ShellWindow | undefined;
-  readonly account: Pick<Account, 'signingIn' | 'signedIn'>;
+  readonly account: Pick<Account, 'signingIn' | 'pageLoaded'>;
 }
 
 /**
@@ -20,7 +20,7 @@ export interface SignInWorld {
  */
 export function createSignIn({ apiFetch, baseUrl, openInBrowser, mainWindow, account }: SignInWorld) {
   const openExternalAsWindow = createBrowserOpener(openInBrowser);
-  const { signingIn, signedIn } = account;
+  const { signingIn, pageLoaded } = account;
   const handOver = createHandOver({ apiFetch, baseUrl, openExternalAsWindow, mainWindow, signingIn });
-  return createExternalOauthInterceptor({ apiFetch, baseUrl, openExternalAsWindow, handOver, signedIn });
+  return createExternalOauthInterceptor({ apiFetch, baseUrl, openExternalAsWindow, handOver, pageLoaded });
 }

@@ -23,7 +23,7 @@ test('the logout link opens in the app, also if the PC was not online when the a
     baseUrl: 'https://vesk.example',
     openExternalAsWindow: never,
     handOver: { openWithHandoff: never, openWithClaim: never },
-    signedIn: () => undefined,
+    pageLoaded: () => undefined,
   });
   attach(window as ShellWindow);
   const routes = [];

@@ -12,7 +12,7 @@ export interface NavigationWorld {
   readonly openExternalAsWindow: OpenExternalAsWindow;
   readonly handOver: HandOver;
   /** Called after each page load, to check whether somebody has signed in. */
-  readonly signedIn: () => void;
+  readonly pageLoaded: () => void;
 }
 
 /**
@@ -20,7 +20,7 @@ export interface NavigationWorld {
  * sites, and links for signing in.
  */
 export function createExternalOauthInterceptor(world: NavigationWorld): (window: ShellWindow) => void {
-  const { apiFetch, baseUrl, openExternalAsWindow, handOver, signedIn } = world;
+  const { apiFetch, baseUrl, openExternalAsWindow, handOver, pageLoaded } = world;
   const baseOrigin = new URL(baseUrl).origin;
   /**
    * The address of the service's sign-in site. The app asks for it in advance, since it must decide at once where a
@@ -52,7 +52,7 @@ export function createExternalOauthInterceptor(world: NavigationWorld): (window:
     // A PC that has just started is often not online yet, so the app asks for the address of the sign-in site again
     // when a page has loaded.
     window.on('load', () => {
-      signedIn();
+      pageLoaded();
       void refreshSsoAuthOrigin();
     });
     window.filterNavigations(staysInApp);
