@@ -18,5 +18,6 @@ export function createPc({ app, desktop, session, pageOrigin }: PcWorld) {
       '[startup] powerSaveBlocker failed': () =>
         console.log(`[startup] powerSaveBlocker prevent-app-suspension active (id=${desktop.blockSuspension()})`),
     },
+    whenQuitting: () => ({ '[quit] cookies': session.saveCookies }),
   } satisfies Feature;
 }

@@ -188,6 +188,8 @@ export interface ShellSession {
    */
   readonly grantPermissionsTo: (origin: string) => void;
   readonly clearHttpCache: () => Promise<void>;
+  /** Writes new cookies to the disk, so that a sign-in just before the end of the app isn't lost. */
+  readonly saveCookies: () => Promise<void>;
   /**
    * Sends a request with the cookies of the app's windows, and keeps the cookies of the response. Rejects if the
    * response doesn't arrive as a whole.

@@ -102,6 +102,8 @@ export function createChromiumShell(options: ChromiumOptions): ChromiumShell {
         whenRunning().browser.devtools.tell('Browser.grantPermissions', { origin, permissions: PERMISSIONS });
       },
       clearHttpCache: async () => whenRunning().windows.clearHttpCache(),
+      // Chromium has no command for this, but writes its cookies when it is closed.
+      saveCookies: () => Promise.resolve(),
       request: async (url, request) => requestText(whenRunning().fetch, url, request),
     },
     desktop: createDesktop(desk, () => workAreas),

@@ -16,6 +16,7 @@ export function createSession({ session }: Pick<Electron, 'session'>): ShellSess
       );
     },
     clearHttpCache: () => session.defaultSession.clearCache(),
+    saveCookies: () => session.defaultSession.cookies.flushStore(),
     request(url, request) {
       const fetch = (address: string, init: RequestInit) =>
         session.defaultSession.fetch(address, { ...init, credentials: 'include' });
