@@ -18,8 +18,8 @@ test('the app can replace its file of preferences while another program reads th
   const hold = `const file = fs.openSync(process.argv[1]); console.log('open'); setTimeout(fs.closeSync, 300, file)`;
   const scanner = spawn(process.execPath, ['-e', hold, join(folder, 'app-prefs.json')]);
   await once(scanner.stdout, 'data');
-  writePref('ownObsStoppedAt', 1);
-  expect(readPrefs()).toEqual({ obsAtLaunch: false, ownObsStoppedAt: 1 });
+  writePref('ranAt', 1);
+  expect(readPrefs()).toEqual({ obsAtLaunch: false, ranAt: 1 });
   expect(readdirSync(folder)).toEqual(['app-prefs.json']);
 });
 
