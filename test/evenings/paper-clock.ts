@@ -49,6 +49,11 @@ class Timer {
 
 type Run = (...args: unknown[]) => void;
 
+/**
+ * Lets the callbacks of settled promises run. `nextTick` does that much faster than a full turn of Node's event loop.
+ */
+const settled = () => new Promise<void>((resolve) => process.nextTick(resolve));
+
 export class PaperClock {
   /** The timers that are running. The timer that ends next comes first. */
   #timers: Timer[] = [];
@@ -107,13 +112,13 @@ export class PaperClock {
 
   async advance(ms: number): Promise<void> {
     const until = steadyNow() + ms;
+    // Without this turn, an app that has just started would take its first steps only after this time.
+    await settled();
     for (let next = this.#timers[0]; next && next.at <= until; next = this.#timers[0]) {
       vi.advanceTimersByTime(Math.max(0, next.at - steadyNow()));
       this.#remove(next);
       next.run();
-      // Lets the callbacks of settled promises run. `nextTick` does that much faster than a full turn of Node's event
-      // loop.
-      await new Promise<void>((resolve) => process.nextTick(resolve));
+      await settled();
     }
     vi.advanceTimersByTime(until - steadyNow());
     await new Promise((resolve) => nextTurn(resolve));
