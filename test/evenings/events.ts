@@ -162,6 +162,7 @@ export function troubles(random: Random, stage: Stage, streamer: Streamer, watch
   const allIsWell = () => {
     service.mood = 'answering';
     stage.enterKeys();
+    for (const host of PLATFORMS) stage.platforms.turn(host, true);
     Object.assign(ffmpeg, { canLaunch: true, takesMs: 100 });
     for (const host of [...PLATFORMS, ...RELAYS]) {
       if (stage.isReachable(host) && !stage.serverOf(host).isStuck) continue;
@@ -190,6 +191,8 @@ export function troubles(random: Random, stage: Stage, streamer: Streamer, watch
     'a server takes no more data': [1, toOneServer((host) => (stage.serverOf(host).isStuck = true))],
     'a stream key is reset': [1, () => stage.resetKey(random.pick(PLATFORMS))],
     'the streamer enters the new stream keys': [2, () => stage.enterKeys()],
+    'a platform is turned off': [2, () => stage.platforms.turn(random.pick(PLATFORMS), false)],
+    'a platform is turned on': [2, () => stage.platforms.turn(random.pick(PLATFORMS), true)],
     'all is well': [4, allIsWell],
   };
 }

@@ -10,6 +10,7 @@ import { type AccountName, accountOf, keyOf } from './paper-account.ts';
 import { PaperPc, type PaperPcWorld } from './paper-pc.ts';
 import { PaperServer } from './paper-server.ts';
 import { PaperService } from './paper-service.ts';
+import { Platforms } from './platforms.ts';
 import { Encoders, Feed, Obs, type Encoder, type Origin } from './sources.ts';
 
 export const PLATFORMS = ['platform-1', 'platform-2'] as const;
@@ -84,6 +85,7 @@ export function createStage<Pc extends PaperPc = PaperPc>(
   return {
     encoders,
     service,
+    platforms: new Platforms(service),
     ffmpeg,
     pc,
     sizes,

@@ -58,7 +58,12 @@ const createEvening =
     const pass = async (ms: number, isDone = () => false) => {
       for (const until = clock.awakeNow + ms; clock.awakeNow < until && !isDone();) {
         await stage.pass(Math.min(stage.stepMs, until - clock.awakeNow));
-        const wrong = judge.check() ?? putAway.check() ?? signIns.check() ?? leftByOthers(stage, signIns, judge);
+        const wrong =
+          judge.check() ??
+          putAway.check() ??
+          signIns.check() ??
+          leftByOthers(stage, signIns, judge) ??
+          stage.platforms.check(stage.shownAt(), judge.isListReadable);
         if (wrong !== undefined) throw new Error(wrong);
       }
     };

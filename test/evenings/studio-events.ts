@@ -5,7 +5,7 @@ import type { ServiceState } from '../../dev/service/routes.ts';
 import { startApp } from './app.ts';
 import { BAD_DAYS, type PaperService } from './paper-service.ts';
 import type { Events } from './play-events.ts';
-import { SIZES } from './stage.ts';
+import { PLATFORMS, SIZES } from './stage.ts';
 import type { StudioJudge } from './studio-judge.ts';
 import type { StudioStage } from './studio-stage.ts';
 
@@ -85,7 +85,7 @@ export function pressesHere(random: Random, { service, phone }: StudioStage, jud
  * the service.
  */
 export function pressesElsewhere(random: Random, stage: StudioStage, judge: StudioJudge): Events {
-  const { phone, service } = stage;
+  const { phone, service, platforms } = stage;
   let commands = 0;
   const atOnceOrLater = (press: () => void) => () => (random.chance(0.5) ? press() : judge.goElsewhere(press));
   const goLiveOnPhone = () => {
@@ -121,6 +121,9 @@ export function pressesElsewhere(random: Random, stage: StudioStage, judge: Stud
       judge.mayKeepOff();
       share(service.state, { studioDesired: false });
     },
+    // The other platform stays on, so that viewers always see whether the broadcast is on air.
+    'a platform is turned off': () => platforms.turn(PLATFORMS[1], false),
+    'a platform is turned on': () => platforms.turn(PLATFORMS[1], true),
     'the service sets another size'() {
       judge.interrupt();
       share(service.state, random.pick(SIZES));

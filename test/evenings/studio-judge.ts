@@ -130,6 +130,14 @@ export class StudioJudge {
     return this.isLiveDue && isSeen && this.#now > this.#stoppedAt + this.offAirMs;
   }
 
+  /**
+   * Whether the app can read from the service which platforms are turned on. While viewers get the delayed rest of a
+   * stopped broadcast, the app doesn't ask.
+   */
+  get isListReadable(): boolean {
+    return this.stage.service.mood === 'answering' && (this.isLiveDue || this.lateMs === 0);
+  }
+
   /** Whether no broadcast is on air or about to begin. */
   get isAllOver(): boolean {
     const { obs, seen } = this.stage;

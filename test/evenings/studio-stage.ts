@@ -27,13 +27,16 @@ export function createStudioStage(random: Random, clock: PaperClock, isQuick: bo
   const { stage, stepMs, send, sentTo } = isQuick ? withoutMediaData(random) : withMediaData(random);
   const seen = new Map<string, Seen>();
   const seenBy = (hosts: readonly string[]) => hosts.flatMap((host) => seen.get(host) ?? []);
+  const { platforms } = stage;
+  const isDue = (host: string) => platforms.isOn(host) && platforms.isFollowed(host);
   /**
-   * Returns whether a picture has reached every platform since `time`. This PC sends the picture to each platform
-   * itself, or to a relay that passes it on to all platforms.
+   * Returns whether a picture has reached every platform since `time`, apart from those that are turned off. This PC
+   * sends the picture to each platform itself, or to a relay that passes it on to all platforms.
    */
   const isLitSince = (time: number) => {
     const lit = (hosts: readonly string[]) => seenBy(hosts).filter(({ at }) => at > time).length;
-    return lit(PLATFORMS) === PLATFORMS.length || lit(RELAYS) > 0;
+    const due = PLATFORMS.filter(isDue);
+    return lit(due) === due.length || lit(RELAYS) > 0;
   };
 
   return {
@@ -46,6 +49,8 @@ export function createStudioStage(random: Random, clock: PaperClock, isQuick: bo
     ownObs: new PaperStudio(stage.studio),
     seen: () => seenBy([...PLATFORMS, ...RELAYS]),
     isLitSince,
+    /** Returns the platforms whose viewers see a picture now. */
+    shownAt: () => PLATFORMS.filter((host) => seen.get(host)?.at === clock.awakeNow),
     async pass(ms: number): Promise<void> {
       for (const { feed } of [stage.obs, stage.studio]) if (feed) send(feed);
       for (const feed of [stage.phone.feed, stage.phone.others]) feed?.sendNext();

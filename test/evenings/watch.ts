@@ -4,7 +4,7 @@
  */
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import { DEFAULT_RECONNECT_GRACE_SEC } from '#shared/irl/cards/connection-card.ts';
-import { recordOf } from '#shared/outside-data.ts';
+import { listOf, recordOf } from '#shared/outside-data.ts';
 import { RELAY_STATUS } from './paper-service.ts';
 import { FRAME_MS, type Encoder, type Feed, type Picture } from './sources.ts';
 import { GRACE_SEC, PLATFORMS, RELAYS, type Stage } from './stage.ts';
@@ -27,6 +27,7 @@ const RELAY_MS = 10_000;
  */
 const BOTH_RELAYS_MS = 33_000 - SHOWN_AFTER_MS;
 
+const DESTINATIONS = '/api/streaming/destinations';
 const PULL_BACK_MS = 10_000;
 /** How long the program may keep the picture size of a source after the source has stopped sending, in ms. */
 const SIZE_MS = 2 * GRACE_SEC * 1000;
@@ -34,6 +35,8 @@ const SIZE_MS = 2 * GRACE_SEC * 1000;
 const CARD_MS = 10_000;
 /** How long the app may take after a Stop to send viewers everything that the stream delay still holds, in ms. */
 const DRAINED_MS = 60_000;
+
+const isShownNow = ({ latestLive }: Viewers) => latestLive !== undefined && steadyNow() - latestLive.at <= 2 * FRAME_MS;
 
 /** A source that the app could show to viewers now, and the time since which the app could show it. */
 interface Showable {
@@ -100,8 +103,8 @@ export class Watch {
 
   /** Whether all viewers see one of the streamer's sources at the moment. */
   get isLit(): boolean {
-    const isNow = ({ latestLive }: Viewers) => latestLive !== undefined && steadyNow() - latestLive.at <= 2 * FRAME_MS;
-    return this.#platforms.every(isNow) || this.#relays.some(isNow);
+    const turnedOn = this.#platforms.filter(({ name }) => this.stage.platforms.isOn(name));
+    return (turnedOn.length > 0 && turnedOn.every(isShownNow)) || this.#relays.some(isShownNow);
   }
 
   /**
@@ -162,6 +165,12 @@ export class Watch {
     if (!stage.ffmpeg.canLaunch) this.excuse(RETRY_MS);
     else if (!streamer.app || (streamer.goLive !== 'ordered' && !isObsAlone)) this.excuse(0);
     else if (!this.#canReadDestinations()) this.excuse(RETRY_MS);
+    const { platforms, service } = stage;
+    const shown = this.#platforms.filter(isShownNow).map(({ name }) => name);
+    const unwanted = platforms.check(shown, service.mood === 'answering' && streamer.isBroadcastDue);
+    if (unwanted) return unwanted;
+    const isAnyOn = PLATFORMS.some((name) => platforms.isOn(name));
+    if (!isAnyOn) streamer.mayEnd({ byItself: true });
     const showable = this.#showable();
     const now = steadyNow();
     for (const { name, server, latestLive } of this.#platforms) {
@@ -170,6 +179,7 @@ export class Watch {
       const isNarrow = [name, ...RELAYS].some((host) => stage.serverOf(host).linePace < 1);
       if (!stage.isReachable(name) || server.isStuck || isNarrow) this.excuse(0, name);
       if (!this.#canReadKey(name)) this.excuse(RETRY_MS, name);
+      if (!platforms.isOn(name)) this.excuse(isAnyOn ? 0 : RETRY_MS, name);
       const litAt = Math.max(...[{ latestLive }, ...this.#relays].map((viewers) => viewers.latestLive?.at ?? 0));
       const brightUntil = Math.max(litAt, this.#excusedUntil.get(name) ?? 0);
       const missed = showable.find(({ feed, since }) => now - Math.max(brightUntil, since) > this.#patienceWith(feed));
@@ -288,18 +298,19 @@ export class Watch {
   /** Whether the app can read the list of platforms from the service now, or has already read it. */
   #canReadDestinations(): boolean {
     const { mood, answers } = this.stage.service;
-    const list = '/api/streaming/destinations';
-    return (
-      mood === 'answering' || [list, ...PLATFORMS.map((id) => `${list}/${id}/key`)].every((path) => answers.has(path))
-    );
+    const keys = PLATFORMS.map((id) => `${DESTINATIONS}/${id}/key`);
+    return mood === 'answering' || [DESTINATIONS, ...keys].every((path) => answers.has(path));
   }
 
-  /** Whether the app can know the stream key that a platform accepts now. */
+  /** Whether the app can know that a platform is turned on, and the stream key that the platform accepts now. */
   #canReadKey(host: string): boolean {
     const { service, keyFor } = this.stage;
-    const known = service.answers.get(`/api/streaming/destinations/${host}/key`);
+    const known = service.answers.get(`${DESTINATIONS}/${host}/key`);
     const isEntered = service.state.destinations.some(({ key }) => key?.streamKey === keyFor(host));
-    return isEntered && (service.mood === 'answering' || !known || known.includes(keyFor(host)));
+    if (!isEntered || service.mood === 'answering') return isEntered;
+    const list = listOf(recordOf(JSON.parse(service.answers.get(DESTINATIONS) ?? '{}')).destinations).map(recordOf);
+    const isKnownOff = list.some(({ id, isEnabled }) => id === host && isEnabled !== true);
+    return !isKnownOff && (!known || known.includes(keyFor(host)));
   }
 
   #showable(): Showable[] {

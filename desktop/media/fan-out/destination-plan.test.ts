@@ -1,17 +1,24 @@
 import { expect, test, vi } from 'vitest';
-import type { DestinationAnswer, DestinationKey, DestinationRecord } from '#shared/streaming/destination.ts';
+import type { DestinationKey, DestinationRecord } from '#shared/streaming/destination.ts';
+import type { AskService } from './destination-answers.ts';
 import { planDestinations, type PlanRequest } from './destination-plan.ts';
+import { askForWanted } from './wanted-destinations.ts';
 
 const CANVAS_1440 = { width: 2560, height: 1440 };
 const KEY: DestinationKey = { serverUrl: 'rtmp://a', streamKey: 'k' };
+type Key = DestinationKey | null | undefined;
 
 /**
  * Plans which version of the program each destination gets. In this test, the service knows every key, and the app can
  * make a copy of the program in every size.
  */
-function plan(destinations: DestinationRecord[] | null, request: Partial<PlanRequest> = {}) {
+async function plan(
+  destinations: DestinationRecord[] | null,
+  { keyOf = () => KEY, ...request }: Partial<PlanRequest> & { keyOf?: (id: string | number) => Key } = {},
+) {
+  const ask: AskService = (id) => Promise.resolve(id === '__list__' ? destinations : keyOf(id));
   return planDestinations({
-    ask: (id) => Promise.resolve(id === '__list__' ? destinations : KEY),
+    wanted: await askForWanted(ask, []),
     isPermitted: () => true,
     masterUrl: 'rtmp://127.0.0.1:1935/mixed/1',
     canvas: null,
@@ -74,7 +81,7 @@ test('a destination whose copy fails never gets a picture that its platform refu
   });
 });
 
-test.each<[string, DestinationRecord[] | null, Partial<PlanRequest>, RegExp, boolean]>([
+test.each<[string, DestinationRecord[] | null, Parameters<typeof plan>[1], RegExp, boolean]>([
   ['the list cannot be read', null, {}, /^Could not read your destinations/, true],
   ['no destination is enabled', [{ id: 1 }], {}, /^No enabled destinations\. Add one in Settings/, false],
   [
@@ -84,13 +91,7 @@ test.each<[string, DestinationRecord[] | null, Partial<PlanRequest>, RegExp, boo
     /skipped by the resolution gate \(1440p canvas\)/,
     false,
   ],
-  [
-    'no key can be read',
-    [on('kick')],
-    { ask: (id) => Promise.resolve(id === '__list__' ? [on('kick')] : null) },
-    /^No destinations could be resolved/,
-    true,
-  ],
+  ['no key can be read', [on('kick')], { keyOf: () => null }, /^No destinations could be resolved/, true],
 ])(
   'when %s, the streamer reads why, and the app tries again if that can help',
   async (_, list, request, why, canRetry) => {
@@ -104,12 +105,11 @@ test.each<[string, DestinationRecord[] | null, Partial<PlanRequest>, RegExp, boo
 
 test('a key that cannot be read yet delays only its own destination, and a destination without a key is dropped', async () => {
   const list = [on('kick'), on('twitch'), on('youtube')];
-  const answers: Record<string, DestinationAnswer> = { __list__: list, kick: KEY, youtube: null };
-  expect(await plan(list, { ask: (id) => Promise.resolve(answers[id]) })).toMatchObject({
+  const keys: Record<string, Key> = { kick: KEY, youtube: null };
+  expect(await plan(list, { keyOf: (id) => keys[id] })).toMatchObject({
     outcome: 'planned',
     destinations: [{ id: 'kick' }],
     skipped: [{ id: 'twitch', reason: 'Its stream key could not be read from Vesk.Stream. Trying again.' }],
-    canRetry: true,
   });
 });
 

@@ -6,18 +6,15 @@ import type { AudioMatrixConfig } from '#shared/audio/audio-matrix.ts';
 import { resolveDestAudioPlans } from '#shared/audio/audio-plan.ts';
 import { errorText } from '#shared/error-text.ts';
 import { shortEdge, type Size } from '#shared/streaming/canvas.ts';
-import type { DestinationAnswer, DestinationRecord, ResolvedDestination } from '#shared/streaming/destination.ts';
+import type { ResolvedDestination } from '#shared/streaming/destination.ts';
 import type { Renditions } from '../engine/parts.ts';
-import type { AskService } from './destination-answers.ts';
 import { skipMasterFedExemptDests, skippedRow, splitDestinationsForCanvas } from './resolution-gate.ts';
+import type { WantedDestination } from './wanted-destinations.ts';
 
 export interface PlanRequest {
-  /**
-   * Asks the service a question. The answer to "__list__" is the list of destinations, and the answer to a
-   * destination's id is the key of this destination.
-   */
-  readonly ask: AskService;
-  /** Tells whether the broadcast may still go on air. Called again after each wait for an answer of the service. */
+  /** The destinations that the streamer has turned on. Undefined if they could not be read from the service. */
+  readonly wanted: readonly WantedDestination[] | undefined;
+  /** Tells whether the broadcast may still go on air. Called again after each wait. */
   readonly isPermitted: () => boolean;
   readonly masterUrl: string;
   /** The size of the program that comes from the switcher. Null if there is no switcher. */
@@ -34,33 +31,27 @@ export interface PlanRequest {
 export interface PlannedDestinations {
   readonly outcome: 'planned';
   readonly destinations: readonly ResolvedDestination[];
-  /** Whether the keys of some destinations could not be read from the service. A later attempt may get these keys. */
-  readonly canRetry: boolean;
   readonly skipped: readonly SkippedDestination[];
 }
 
 export type DestinationPlan =
   | PlannedDestinations
-  | { outcome: 'failed'; message: string; canRetry: boolean; skipped: SkippedDestination[]; isListUnread?: true }
+  | { outcome: 'failed'; message: string; canRetry: boolean; skipped: SkippedDestination[] }
   | { outcome: 'withdrawn' };
 
 const KEY_UNREAD = 'Its stream key could not be read from Vesk.Stream. Trying again.';
 
 export async function planDestinations(request: PlanRequest): Promise<DestinationPlan> {
-  const list = await request.ask('__list__');
+  const { wanted } = request;
   if (!request.isPermitted()) return { outcome: 'withdrawn' };
-  if (!Array.isArray(list)) {
-    const message = 'Could not read your destinations from Vesk.Stream. Trying again.';
-    return { outcome: 'failed', message, canRetry: true, skipped: [], isListUnread: true };
-  }
+  if (!wanted) return failed('Could not read your destinations from Vesk.Stream. Trying again.', { canRetry: true });
 
-  const enabled = list.filter(({ isEnabled }) => isEnabled === true);
   // Destinations with a picture of their own, such as portrait, are not limited by the size of the main picture.
-  const getMainPicture = enabled.filter(({ canvasId }) => !canvasId || !request.canvasSources.has(canvasId));
+  const getMainPicture = wanted.filter(({ canvasId }) => !canvasId || !request.canvasSources.has(canvasId));
   const { skipped: tooLarge, renditionExemptIds } = splitDestinationsForCanvas(getMainPicture, request.canvas);
-  const kept = enabled.filter(({ id }) => !tooLarge.some((row) => row.id === id));
+  const kept = wanted.filter(({ id }) => !tooLarge.some((row) => row.id === id));
   const height = request.canvas ? shortEdge(request.canvas) : 0;
-  logGate(tooLarge, enabled.length, request.canvas);
+  logGate(tooLarge, wanted.length, request.canvas);
   if (kept.length === 0) {
     return tooLarge.length > 0
       ? failed(
@@ -70,10 +61,8 @@ export async function planDestinations(request: PlanRequest): Promise<Destinatio
       : failed('No enabled destinations. Add one in Settings → Streaming on Vesk.Stream.');
   }
 
-  const keys = await Promise.all(kept.map(({ id }) => request.ask(id)));
-  if (!request.isPermitted()) return { outcome: 'withdrawn' };
-  const resolved = kept.flatMap((destination, index) => withKey(destination, keys[index]) ?? []);
-  const unread = kept.filter((_, index) => keys[index] === undefined);
+  const resolved = kept.flatMap(({ key, ...destination }) => (key ? { ...destination, resolvedKey: key } : []));
+  const unread = kept.filter(({ key }) => key === undefined);
   const skipped = [...tooLarge, ...unread.map((destination) => skippedRow(destination, KEY_UNREAD))];
   if (resolved.length === 0) {
     return failed('No destinations could be resolved (all returned errors).', { canRetry: true, skipped });
@@ -92,7 +81,7 @@ export async function planDestinations(request: PlanRequest): Promise<Destinatio
       { canRetry: unread.length > 0, skipped: [...skipped, ...demoted] },
     );
   }
-  return { outcome: 'planned', destinations, canRetry: unread.length > 0, skipped: [...skipped, ...demoted] };
+  return { outcome: 'planned', destinations, skipped: [...skipped, ...demoted] };
 }
 
 function failed(
@@ -100,12 +89,6 @@ function failed(
   { canRetry = false, skipped = [] }: { canRetry?: boolean; skipped?: SkippedDestination[] } = {},
 ): DestinationPlan {
   return { outcome: 'failed', message, canRetry, skipped };
-}
-
-/** Adds the key to a destination. Returns undefined if the key can't be used; the destination is then left out. */
-function withKey(destination: DestinationRecord, key: DestinationAnswer | undefined): ResolvedDestination | undefined {
-  const isUsable = key && !Array.isArray(key) && key.serverUrl && key.streamKey;
-  return isUsable ? { ...destination, resolvedKey: key } : undefined;
 }
 
 function withAudioPlans(destinations: ResolvedDestination[], request: PlanRequest): ResolvedDestination[] {

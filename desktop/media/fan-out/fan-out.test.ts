@@ -7,6 +7,9 @@ import type { CloudRelay } from '../engine/parts.ts';
 import { createBroadcastOnPaper } from '../engine/testing/broadcast-on-paper.ts';
 import { withoutFeatures } from '../engine/testing/without-features.ts';
 
+/** How long the app may take until it serves what the streamer has changed during a broadcast, in ms. */
+const LOOK_MS = 13_000;
+
 const keyOf = (id: string) => ({ serverUrl: `rtmp://${id}.example/app`, streamKey: 'k' });
 const listOf = (...ids: string[]) => ids.map((id) => ({ id, platform: id, isEnabled: true }));
 
@@ -16,7 +19,7 @@ function createBroadcast(relay: Partial<CloudRelay> = {}) {
       __list__: listOf('twitch', 'kick'),
       twitch: keyOf('twitch'),
       kick: keyOf('kick'),
-    } as Record<string, DestinationAnswer>,
+    } as Record<string, DestinationAnswer | undefined>,
     /** How long the simulated service takes for each answer, in milliseconds. */
     answersAfterMs: 0,
     owner: 'signed in' as OwnerPresence,
@@ -63,11 +66,11 @@ test.each([
 
 test.each<[string, Record<string, DestinationAnswer>, string[]]>([
   ['another key', { kick: keyOf('new-kick') }, ['twitch.example', 'new-kick.example']],
-  ['a refused key', { kick: null }, ['twitch.example']],
+  ['one destination less', { __list__: listOf('twitch'), kick: null }, ['twitch.example']],
   [
     'another destination',
-    { __list__: listOf('twitch', 'youtube'), youtube: keyOf('youtube') },
-    ['twitch.example', 'youtube.example'],
+    { __list__: listOf('twitch', 'kick', 'youtube'), youtube: keyOf('youtube') },
+    ['twitch.example', 'kick.example', 'youtube.example'],
   ],
   ['nothing new', {}, ['twitch.example', 'kick.example']],
   ['no list, as after a sign-out', { __list__: null }, ['twitch.example', 'kick.example']],
@@ -126,7 +129,7 @@ test('a key that could not be read is asked for again, without a break for other
   expect(receivers()).toEqual(['twitch.example']);
   expect(broadcast.fanOut.skipped).toMatchObject([{ id: 'kick' }]);
   service.answers.kick = keyOf('kick');
-  await vi.advanceTimersByTimeAsync(6000);
+  await vi.advanceTimersByTimeAsync(LOOK_MS);
   expect(receivers()).toEqual(['twitch.example', 'kick.example']);
   expect([...running][0]).toBe(twitch);
   expect(broadcast.fanOut.skipped).toEqual([]);
@@ -143,7 +146,7 @@ test.each([
   const [twitch, kick] = running;
   kick?.end({ code: 1 });
   service.answers.kick = keyOf('new-kick');
-  await vi.advanceTimersByTimeAsync(10_000);
+  await vi.advanceTimersByTimeAsync(LOOK_MS);
   expect(receivers()).toEqual(['twitch.example', 'new-kick.example']);
   expect([...running][0]).toBe(twitch);
 });
@@ -173,6 +176,37 @@ test.each([
   expect(receivers()).toEqual(onAir(...others, 'kick'));
   expect([...running]).toEqual([...before, expect.anything()]);
 });
+
+test.each<[string, Record<string, DestinationAnswer | undefined>, string[]]>([
+  ['turned off', { __list__: [...listOf('twitch'), { id: 'kick', isEnabled: false }] }, ['twitch']],
+  ['deleted', { __list__: listOf('twitch'), kick: null }, ['twitch']],
+  ['missing in an incomplete list', { __list__: listOf('twitch') }, ['twitch', 'kick']],
+  ['missing in an empty list', { __list__: [] }, ['twitch', 'kick']],
+  [
+    'in a list that the service refuses, with all keys',
+    { __list__: null, twitch: null, kick: null },
+    ['twitch', 'kick'],
+  ],
+  ['in a list that can not be read', { __list__: undefined }, ['twitch', 'kick']],
+  ['turned on, but its key is refused', { kick: null }, ['twitch', 'kick']],
+])(
+  'during a broadcast, only a destination that is off or deleted goes off air until it is back: one is %s',
+  async (_, news, expected) => {
+    const { service, running, begin, receivers } = createBroadcast();
+    const { answers } = service;
+    await begin();
+    await vi.advanceTimersByTimeAsync(10);
+    const [twitch, kick] = running;
+    service.answers = { ...answers, ...news };
+    await vi.advanceTimersByTimeAsync(5 * LOOK_MS);
+    expect(receivers()).toEqual(expected.map((id) => `${id}.example`));
+    service.answers = answers;
+    await vi.advanceTimersByTimeAsync(LOOK_MS);
+    expect(receivers()).toEqual(['twitch.example', 'kick.example']);
+    expect([...running][0]).toBe(twitch);
+    expect(running.has(kick!)).toBe(expected.includes('kick'));
+  },
+);
 
 test.each([
   ['answers when the broadcast begins', 0],

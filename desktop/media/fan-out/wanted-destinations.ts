@@ -1,0 +1,40 @@
+/**
+ * Finds out which destinations the streamer has turned on. During a broadcast, an answer that the service doesn't give,
+ * or gives only in part, takes no destination off air.
+ */
+import type { DestinationKey, DestinationRecord } from '#shared/streaming/destination.ts';
+import type { AskService } from './destination-answers.ts';
+
+export interface WantedDestination extends DestinationRecord {
+  /** Null if the service refuses to give the key, and undefined if the key could not be read. */
+  readonly key: DestinationKey | null | undefined;
+}
+
+/**
+ * Returns the destinations that are turned on, or undefined if their list can't be read. `onAir` are the destinations
+ * that were turned on when the app last asked in this broadcast.
+ */
+export async function askForWanted(
+  ask: AskService,
+  onAir: readonly WantedDestination[],
+): Promise<readonly WantedDestination[] | undefined> {
+  const list = await ask('__list__');
+  if (!Array.isArray(list)) return undefined;
+  const keyOf = async (id: string | number) => {
+    const key = await ask(id);
+    return Array.isArray(key) ? null : key;
+  };
+  const turnedOn = list
+    .filter(({ isEnabled }) => isEnabled === true)
+    .map(async (destination) => {
+      const key = await keyOf(destination.id);
+      const before = onAir.find(({ id }) => id === destination.id);
+      return { ...destination, key: key ?? before?.key ?? key };
+    });
+  // The list says of a destination that it is turned off. A destination that is missing was deleted if the service
+  // refuses its key too. Otherwise the list is incomplete.
+  const missing = onAir
+    .filter(({ id }) => !list.some((listed) => listed.id === id))
+    .map(async (destination) => ((await keyOf(destination.id)) === null ? [] : [destination]));
+  return [...(await Promise.all(turnedOn)), ...(await Promise.all(missing)).flat()];
+}
