@@ -82,6 +82,7 @@ export function startApp(pc: PaperPc, service: Pick<PaperService, 'request'>, ob
       if (goLive) streaming.setBroadcastIntent(true);
       return Promise.resolve({ ok: true, already: true } as const);
     },
+    isGoLiveWaiting: () => false,
     goLiveWithout: () => Promise.resolve(streaming.setBroadcastIntent(true)),
     turnOff: () => Promise.resolve({ ok: true } as const),
     endBroadcast: () => {},

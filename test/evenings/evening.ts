@@ -72,7 +72,7 @@ async function play(random: Random, clock: PaperClock, tell: Tell): Promise<void
     tell,
     {
       ...sourceEvents(random, stage, streamer),
-      ...appEvents(stage, streamer),
+      ...appEvents(random, stage, streamer),
       ...delayEvents(random, streamer, watch),
       ...troubles(random, stage, streamer, watch),
       ...lineEvents(random, stage),

@@ -49,10 +49,11 @@ export function sourceEvents(random: Random, stage: Stage, streamer: Streamer): 
   };
 }
 
-export function appEvents({ pc }: Stage, streamer: Streamer): Events {
+export function appEvents(random: Random, { pc }: Stage, streamer: Streamer): Events {
   const main = () => streamer.app?.process;
   return {
     'Go Live': [8, () => streamer.pressGoLive()],
+    'Go Live is pressed twice': [2, () => streamer.pressGoLiveTwice(random.int(0, 1000))],
     'Stop on the page': [2, () => streamer.pressStop('on the page')],
     'Stop in the tray': [1, () => streamer.pressStop('in the tray')],
     'Stop, which also turns the relay off': [1, () => streamer.pressStop('of the relay')],

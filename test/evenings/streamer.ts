@@ -356,6 +356,11 @@ export class Streamer {
     return true;
   }
 
+  pressGoLiveTwice(pauseMs: number): boolean {
+    setTimeout(() => this.pressGoLive(), pauseMs);
+    return this.pressGoLive();
+  }
+
   /** Connects the phone and presses Go Live at almost the same moment. */
   pressAsPhoneConnects(phoneMs: number, goLiveMs: number): boolean {
     if (!this.#isSomebodyThere || this.stage.phone.feed) return false;

@@ -35,6 +35,10 @@ export function pressesHere(random: Random, { service, phone }: StudioStage, jud
   const goLiveInCloud = press(isCloudStudioNext, 'golive.start', { mode: 'cloud-studio' });
   return {
     'Go Live': [5, goLive],
+    'Go Live is pressed twice'() {
+      setTimeout(() => judge.quietMs <= 0 && goLive(), random.int(0, 1000));
+      return goLive();
+    },
     'Go Live as the phone connects'() {
       if (!judge.app || phone.feed) return false;
       const connect = () => {

@@ -1,5 +1,6 @@
 import './paper-world.ts';
 import { test } from 'vitest';
+import { playPressedAgainEvening } from './go-live-evenings.ts';
 import { playMorningEvening } from './morning-evening.ts';
 import { playOtherSizeEvening } from './other-size-evening.ts';
 import { type OtherWay, playOtherWayEvening } from './other-way-evening.ts';
@@ -46,6 +47,13 @@ test.each<[string, PhoneGoLive]>([
   ['ends if the phone takes it back before anything is on air', { isInLine: false, takenBackAfterMs: 10_000 }],
   ['ends if the phone takes it back while another launch ends', { isInLine: true, takenBackAfterMs: 5000 }],
 ])('a Go Live on the phone, with its recording, %s', (_when, goLive) => playOne(playTakenBackEvening(goLive)));
+
+test.each([
+  [
+    'pressed twice while the studio hangs shows the studio, even if it is pressed on the phone too',
+    playPressedAgainEvening,
+  ],
+])('a Go Live %s', (_when, evening) => playOne(evening));
 
 test('viewers see the picture after a Go Live even if the media process crashes soon after the PC has woken up', () =>
   playOne(playMorningEvening));

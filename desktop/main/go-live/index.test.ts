@@ -44,6 +44,7 @@ function setUp() {
       goOnAir(goLive);
       return { ok: true };
     }),
+    isGoLiveWaiting: () => false,
     goLiveWithout: async (goLive: Word) => goOnAir(goLive),
     endBroadcast: none,
     follow: vi.fn(),
