@@ -1,4 +1,4 @@
-/** Simulates evenings on which Go Live meets a hidden OBS that hangs. */
+/** Simulates evenings on which Go Live meets a hidden OBS that hangs, or that can't be started at all. */
 import type { Random } from '#shared/testing/random.ts';
 import { type App, startApp } from './app.ts';
 import type { Evening } from './evening.ts';
@@ -51,5 +51,18 @@ export const playPressedAgainEvening = playUntilSeen(
     await pass(2000);
     service.state.relayStatus = { ...NO_RELAY, remoteGoLive: { since: 1, setup: 'pc_sends' } };
     await pass(75_000);
+  },
+);
+
+/** The streamer has no scenes, so there is no hidden OBS. The phone is sending. */
+export const playWithoutScenesEvening = playUntilSeen(
+  'the phone',
+  ({ service, phone }) => {
+    service.state.scenes = [];
+    phone.goLive();
+  },
+  async ({ app, pass }) => {
+    app.ask('golive.start', {});
+    await pass(5000);
   },
 );

@@ -1,6 +1,6 @@
 import './paper-world.ts';
 import { test } from 'vitest';
-import { playPressedAgainEvening } from './go-live-evenings.ts';
+import { playPressedAgainEvening, playWithoutScenesEvening } from './go-live-evenings.ts';
 import { playMorningEvening } from './morning-evening.ts';
 import { playOtherSizeEvening } from './other-size-evening.ts';
 import { type OtherWay, playOtherWayEvening } from './other-way-evening.ts';
@@ -53,6 +53,7 @@ test.each([
     'pressed twice while the studio hangs shows the studio, even if it is pressed on the phone too',
     playPressedAgainEvening,
   ],
+  ['without any scenes shows the phone', playWithoutScenesEvening],
 ])('a Go Live %s', (_when, evening) => playOne(evening));
 
 test('viewers see the picture after a Go Live even if the media process crashes soon after the PC has woken up', () =>

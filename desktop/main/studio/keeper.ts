@@ -10,6 +10,7 @@ import { refusal } from '../bridge/answers.ts';
 import type { StreamingProxy } from '../media-link/index.ts';
 import { type GoLive, Launch } from './launch.ts';
 import { nextStep, type Situation } from './next-step.ts';
+import { isImpossible } from './patience.ts';
 import { createStudioObs, type RunningStudio, type StudioObsWorld } from './studio-obs.ts';
 
 export interface ArmOptions {
@@ -37,6 +38,7 @@ export interface KeeperWorld extends StudioObsWorld {
     | 'on'
     | 'setStudioActive'
     | 'setBroadcastIntent'
+    | 'activeSlot'
   >;
   readonly obsAtLaunch: () => boolean;
   readonly began: (studio: RunningStudio) => void;
@@ -183,13 +185,18 @@ export function createKeeper(world: KeeperWorld): Keeper {
       isMissed ||= launch.isWarm;
       return launch.end(refusal(BROADCAST_RUNS));
     }
-    launch.isUnderWay = true;
-    streaming.setStudioActive(true);
-    if (isGoLive) streaming.setBroadcastIntent(true);
     const answer = await obs.start(launch);
-    if (!answer.ok) leaveWithout();
+    if (answer.ok) return answer;
+    if (isImpossible(answer) && (await isPhoneThere()) && launch.isGoLive) {
+      streaming.setBroadcastIntent(true);
+      return { ok: true };
+    }
+    leaveWithout();
     return answer;
   };
+
+  /** Tells whether the phone's picture could go on air now, in place of a studio. */
+  const isPhoneThere = async () => (await streaming.activeSlot().catch(() => null)) === 'A';
 
   /** Cancels a start of the studio that is under way, waits until the start is over, and then calls `end`. */
   const endInTurn = <Answer>(end: () => Promise<Answer>): Promise<Answer> => {

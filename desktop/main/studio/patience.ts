@@ -12,6 +12,9 @@ const PROVEN_AFTER_MS = 60_000;
 const makesSense = (failure: Refusal, attempt: number) =>
   failure.error !== NOT_INSTALLED && shouldRetryLaunchArm(failure, attempt);
 
+/** Returns whether there can be no studio, because the streamer has no scenes or OBS isn't installed. */
+export const isImpossible = (failure: Refusal) => !makesSense(failure, 1);
+
 /**
  * Returns how long the app waits before it tries again to start OBS without being asked. The pause grows with each
  * failure, because each attempt may show the streamer an error message of OBS.

@@ -55,6 +55,8 @@ export interface StudioInputs extends SoundWish {
    * scene that they saw last.
    */
   readonly goesOn?: boolean;
+  /** Called when all that OBS needs is there, for example the scenes, and OBS is about to start. */
+  readonly onBegin?: () => void;
   /**
    * The function that is called with the name of an encoder that OBS could not open. OBS then uses the encoder x264.
    */
@@ -108,6 +110,7 @@ interface Running extends Established {
  */
 export async function startStudio(inputs: StudioInputs, world: LaunchWorld): Promise<StudioHandle> {
   const launch = await prepareLaunch(inputs, world);
+  inputs.onBegin?.();
   const { install, studioUrl, baseUrl, apiFetch, list, hangs, lastShow } = launch;
   // Normally, a source that has made OBS hang gets another chance at the next start. If the studio has crashed or has
   // to restart, the app leaves the source out again, because viewers may be waiting.
