@@ -131,7 +131,7 @@ test('OBS lists all streaming platforms again after its list was damaged', async
   await eventually(() => readFileSync(join(services, 'services.json'), 'utf8').includes('"Twitch"'));
 });
 
-test('OBS still records the whole picture in the old quality after the app has changed its settings', async () => {
+test('OBS still records the whole picture in the old size and quality after the app has changed its settings', async () => {
   const base = temporaryFolder();
   const canvas = '[Video]\nBaseCX=2560\nBaseCY=1440\nOutputCX=1280\nOutputCY=720\n';
   const recordings = `[SimpleOutput]\nFilePath=${base}\nRecFormat=flv\nRecQuality=HQ\nRecRB=true\nRecRBTime=7\n`;
@@ -157,7 +157,7 @@ test('OBS still records the whole picture in the old quality after the app has c
   const { outputPath } = recordOf(await obs.request('StopRecord'));
   await obs.stop();
   expect(await quarters(String(outputPath))).toEqual(['black', 'black', 'black', 'red']);
-  expect(readFileSync(String(outputPath), 'latin1')).toContain('rc=crf mbtree=1 crf=10.0');
+  expect(obs.log()).toMatch(/crf: +14\s[^]*width: +1280\s+height: +720\s[^]*aac encoder: .* bitrate: 192,/);
 
   const hotkeys = '[Hotkeys]\nOBSBasic.StartRecording={"bindings":[{"key":"OBS_KEY_F9"}]}\n';
   appendFileSync(iniFile, hotkeys);

@@ -112,23 +112,29 @@ export function rollbackObs(ourKey: string): Result {
   if (!last) return refusal('Nothing to roll back to.');
   const path = join(last.profileDir, 'service.json');
   keepOwnService(path, ourKey);
-  rollbackObsProfile(last, { withService: publishesHere(path, ourKey) });
+  // The backup's `service.json` already leads to the app if the app was connected first.
+  const services = [join(last.backup, 'service.json'), `${path}.bak`];
+  const ownService = publishesHere(path, ourKey)
+    ? services.find((service) => existsSync(service) && !publishesHere(service, ourKey))
+    : undefined;
+  rollbackObsProfile(last, ownService);
   return { ok: true };
 }
 
 /**
- * Restores the settings that the app may have changed in an OBS profile. With `withService`, the platform that the
- * streamer had chosen is restored too.
+ * Restores the settings that the app may have changed in an OBS profile. `ownService` is the file with the platform
+ * that the streamer had chosen, if it is restored too.
  */
-export function rollbackObsProfile({ profileDir, backup }: ProfileBackup, { withService = false } = {}): void {
+export function rollbackObsProfile({ profileDir, backup }: ProfileBackup, ownService?: string): void {
   const isSimple = modeOf(readIni(readText(join(backup, 'basic.ini')))) !== 'Advanced';
   const encoders = ['streamEncoder.json', ...(isSimple ? ['recordEncoder.json'] : [])];
-  const files = ['basic.ini', ...encoders, ...(withService ? ['service.json'] : [])]
+  const files = ['basic.ini', ...encoders]
     .filter((name) => statSync(join(backup, name), { throwIfNoEntry: false })?.isFile())
     .map((name) => {
       const [path, before] = [join(profileDir, name), readFileSync(join(backup, name))];
-      return { path, content: name === 'basic.ini' ? withSettingsSince(path, before, withService) : before };
+      return { path, content: name === 'basic.ini' ? withSettingsSince(path, before, !!ownService) : before };
     });
+  if (ownService) files.push({ path: join(profileDir, 'service.json'), content: readFileSync(ownService) });
   // The app doesn't write files that are already as in the backup. If the streamer has made such a file read-only,
   // writing it would fail and stop the restore of the other files.
   replaceFiles(files.filter(({ path, content }) => !existsSync(path) || !content.equals(readFileSync(path))));

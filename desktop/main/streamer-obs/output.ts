@@ -73,7 +73,7 @@ export function readObsOutput(profileDir: string): ObsOutputSettings {
       ? {
           encoder: text('AdvOut', 'Encoder') ?? '',
           ...readStreamEncoder(profileDir),
-          audioBitrate: number('AdvOut', trackBitrateKey(ini)) ?? number('AdvOut', 'ABitrate'),
+          audioBitrate: streamedSound(ini),
         }
       : {
           encoder: text('SimpleOutput', 'StreamEncoder') || usualSimpleEncoder(),
@@ -123,6 +123,14 @@ export function streamedSize(ini: Ini): PictureSize {
  */
 export function trackBitrateKey(ini: Ini): string {
   return `Track${ini.get('AdvOut')?.get('TrackIndex') ?? 1}Bitrate`;
+}
+
+/** Returns the bitrate of the sound that the app gets. OBS keeps to the limit of its service Vesk.Stream. */
+function streamedSound(ini: Ini): number | undefined {
+  const advOut = ini.get('AdvOut');
+  const own = Number(advOut?.get(trackBitrateKey(ini)) ?? advOut?.get('ABitrate')) || undefined;
+  const isLimited = advOut?.get('ApplyServiceSettings') !== 'false';
+  return own && isLimited ? Math.min(own, OPTIMAL.audioBitrate) : own;
 }
 
 function readStreamEncoder(profileDir: string) {

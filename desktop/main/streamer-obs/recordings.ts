@@ -4,7 +4,7 @@
  */
 import type { Ini } from '#shared/obs-ini.ts';
 import { encoderOfSimpleMode, usualSimpleEncoder } from './encoders.ts';
-import { modeOf, type PictureSize } from './output.ts';
+import { modeOf, OPTIMAL, type PictureSize } from './output.ts';
 
 export interface Recordings {
   /** The settings for the section `AdvOut` of the profile's `basic.ini`. */
@@ -32,11 +32,21 @@ const NAMES = {
  */
 const QUANTIZERS: Readonly<Record<string, number>> = { Small: 23, HQ: 16 };
 
+/** The bitrate of the sound with these qualities, in kbit/s. Recordings that copy the stream have the stream's. */
+const SOUND_BITRATE = 192;
+
+/** The names of the settings in OBS's advanced mode for the bitrates of its six audio tracks. */
+const TRACK_BITRATES = [1, 2, 3, 4, 5, 6].map((track) => `Track${track}Bitrate`);
+
 export function recordingsOfSimpleMode(ini: Ini, size: PictureSize): Recordings {
   const simple = ini.get('SimpleOutput');
   const kept = Object.entries(NAMES).map(([simpleName, name]) => [name, simple?.get(simpleName)] as const);
-  const settings = Object.fromEntries(kept.flatMap(([name, value]) => (value ? [[name, value]] : [])));
   const quality = simple?.get('RecQuality') ?? '';
+  const sound = Math.max(Number(simple?.get('ABitrate')) || 0, quality in QUANTIZERS ? SOUND_BITRATE : 0);
+  const settings = Object.fromEntries([
+    ...kept.flatMap(([name, value]) => (value ? [[name, value]] : [])),
+    ...(sound > OPTIMAL.audioBitrate ? TRACK_BITRATES.map((name) => [name, String(sound)]) : []),
+  ]);
   if (quality === 'Lossless') return { settings: { ...settings, ...losslessIn(settings.RecFilePath) } };
   const quantizer = QUANTIZERS[quality];
   if (quantizer === undefined) return { settings };

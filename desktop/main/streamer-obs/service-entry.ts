@@ -77,6 +77,8 @@ function serviceEntry(server: string) {
       output: 'rtmp_output',
       max_video_bitrate: 6000,
       max_audio_bitrate: 160,
+      // OBS obeys the limit under this name only. It holds for the stream, while recordings keep their sound.
+      'max audio bitrate': 160,
       profile: 'high',
       bframes: 0,
     },
