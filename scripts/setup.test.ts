@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process';
-import { cpSync, mkdirSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { delimiter, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { expect, test } from 'vitest';
@@ -28,10 +28,29 @@ test.each(['start', 'bench', 'build', 'smoke-windows'])(
 );
 
 test.each([
-  ['18.20.4', 1, 'Node.js 20.12 or newer is needed, but this is Node.js 18.20.4.\n'],
-  ['20.9.0', 1, 'Node.js 20.12 or newer is needed, but this is Node.js 20.9.0.\n'],
-  ['20.12.0', 7, ''],
-])('on Node.js %s a script ends with code %i and says "%s"', (version, status, stderr) => {
+  ['with all packages is left alone', /^$/, ''],
+  ['is completed if an old Node.js has left out the linter for this machine', /^@oxlint.binding-/, 'npm ci\n'],
+])('an installation %s', (_which, leftOut, stdout) => {
+  const copy = copyScripts();
+  const { packages } = JSON.parse(readFileSync(join(root, 'node_modules/.package-lock.json'), 'utf8'));
+  const present = Object.entries(packages).filter(([path]) => !leftOut.test(path.replace('node_modules/', '')));
+  mkdirSync(join(copy, 'node_modules'));
+  const list = JSON.stringify({ packages: Object.fromEntries(present) });
+  writeFileSync(join(copy, 'node_modules/.package-lock.json'), list);
+  expect(runScript('build', copy)).toMatchObject({ stdout });
+});
+
+test.each([
+  ['20.9.0', 1],
+  ['20.18.3', 1],
+  ['20.19.0', 7],
+  ['21.7.3', 1],
+  ['22.11.0', 1],
+  ['22.12.0', 7],
+  ['24.0.0', 7],
+])('on Node.js %s a script ends with code %i, and says why if that is 1', (version, status) => {
+  const needed = 'Node.js 22.12.0 or newer, or a Node.js 20 from 20.19.0 on, is needed';
+  const stderr = status === 1 ? `${needed}, but this is Node.js ${version}.\n` : '';
   const pretend = `--import=data:text/javascript,Object.defineProperty(process,'version',{value:'v${version}'})`;
   expect(runScript('start', copyScripts(), { NODE_OPTIONS: pretend })).toMatchObject({ status, stderr });
 });
