@@ -85,9 +85,13 @@ test(
     const inTrouble = new Set<number>();
 
     const goLive = async () => {
-      if (!asked.goLive) disturb();
-      asked.goLive = true;
-      await app.ask('zorv.golive.start()');
+      const wasLive = asked.goLive;
+      if (!wasLive) disturb();
+      asked.goLive = true; // The broadcast may begin before the app answers.
+      const { ok, error } = recordOf(await app.ask('zorv.golive.start()'));
+      if (ok === true) return;
+      asked.goLive = wasLive;
+      tell(`Go Live is refused: ${String(error)}`);
     };
     const stop = async () => {
       await app.ask('zorv.golive.stop()');
@@ -167,7 +171,8 @@ test(
         if (!before || pictures > before.pictures) seen[index] = { pictures, at: now };
         if (before && pictures > before.pictures && !isAsked) blame(`platform ${index + 1} gets a broadcast unasked`);
         const isDark = now - Math.max(seen[index]?.at ?? 0, steadySince, calmSince) > PATIENCE_MS;
-        if (isDark && asked.goLive && !inTrouble.has(index)) blame(`platform ${index + 1} shows nothing`);
+        const isDue = (asked.goLive || asked.obs) && obs.isOn;
+        if (isDark && isDue && !inTrouble.has(index)) blame(`platform ${index + 1} shows nothing`);
       });
       const latest = service.requests.findLast(({ path }) => path.endsWith('/desktop-state'));
       const isCard = recordOf(latest?.body).activeSlot === null;
@@ -187,10 +192,9 @@ test(
       }
     };
 
-    // Starts OBS, goes live, and then makes random events happen until the time is up.
+    // Goes live with OBS, and then makes random events happen until the time is up.
 
     startObs();
-    await goLive();
     await eventually(() => sinks.every(({ isReceiving }) => isReceiving), START);
     while (Date.now() - begin < MINUTES * 60_000) {
       const name = random.pick(['all is well', ...draw]);

@@ -66,6 +66,7 @@ export async function startPortraitInstance(
     password,
     video,
     showsWindow: world.showsWindow ?? false,
+    log: '[studio:portrait]',
   });
   resetSceneCollection(baseDir);
 

@@ -24,12 +24,14 @@ import { sanitizeVideo } from '../profile/video.ts';
 import { seedWebsocketConfig } from '../profile/websocket-seed.ts';
 import { splitByCanvas } from '../scene-build/compile-for-obs.ts';
 import type { SceneLike } from '../service-reads.ts';
+import type { ObsStart } from './obs-program.ts';
 import { armSceneSource, type SceneSource } from './scene-source.ts';
 
 export interface ProfileRequest extends Pins {
   readonly baseDir: string;
   readonly port: number;
   readonly password: string;
+  readonly log?: ObsStart['log'];
 }
 
 export interface ScenesRequest extends CollectionRequest {
@@ -72,7 +74,7 @@ export interface PreparedProfile {
 }
 
 export async function prepareProfile(request: ProfileRequest): Promise<PreparedProfile> {
-  const { baseDir, port, password, ...pins } = request;
+  const { baseDir, port, password, log, ...pins } = request;
   const mark = randomUUID();
   await maskObsLogs(baseDir);
   // A killed OBS leaves the folder `.sentinel` behind. Because of this folder, OBS would ask in its hidden window at
@@ -80,7 +82,7 @@ export async function prepareProfile(request: ProfileRequest): Promise<PreparedP
   rmSync(join(profileRoot(baseDir), '.sentinel'), { recursive: true, force: true });
   const lostEncoder = await replaceLostEncoder(baseDir);
   const isMarked = await ensureObsConfig(baseDir, { ...pins, mark });
-  const holdsPassword = await seedWebsocketConfig(baseDir, port, password);
+  const holdsPassword = await seedWebsocketConfig(baseDir, port, password, log);
   return { mark: isMarked ? mark : undefined, holdsPassword, lostEncoder };
 }
 

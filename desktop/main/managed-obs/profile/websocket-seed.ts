@@ -7,7 +7,12 @@ import { profileRoot, withIniKeys, writeFiles } from './files.ts';
  * Writes the settings of the remote control into OBS's profile. Returns false if that fails: OBS then gets the port and
  * the password only from its command line.
  */
-export async function seedWebsocketConfig(baseDir: string, port: number, password: string): Promise<boolean> {
+export async function seedWebsocketConfig(
+  baseDir: string,
+  port: number,
+  password: string,
+  log = '[studio]',
+): Promise<boolean> {
   const config = {
     alerts_enabled: false,
     auth_required: true,
@@ -27,10 +32,10 @@ export async function seedWebsocketConfig(baseDir: string, port: number, passwor
       ['OBSWebSocket', 'ServerPassword', password],
     ]);
     await writeFiles([{ path, content: `${JSON.stringify(config, null, 2)}\n` }, global]);
-    console.log(`[studio:portrait] seeded obs-websocket config (ServerEnabled=true, port ${port})`);
+    console.log(`${log} seeded obs-websocket config (ServerEnabled=true, port ${port})`);
     return true;
   } catch (error) {
-    console.warn(`[studio:portrait] obs-websocket config seed failed (relying on launch flags): ${errorText(error)}`);
+    console.warn(`${log} obs-websocket config seed failed (relying on launch flags): ${errorText(error)}`);
     return false;
   }
 }
