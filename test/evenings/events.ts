@@ -31,6 +31,7 @@ export function sourceEvents(random: Random, stage: Stage, streamer: Streamer): 
   return {
     'OBS starts streaming': [12, () => streamer.startObs()],
     'OBS stops streaming': [2, () => obs.stopStreaming()],
+    'the streamer changes to another program than OBS, or back': [1, () => obs.changeProgram()],
     'OBS loses its connection': [2, () => (obs.feed ? obs.feed.lose() : false)],
     'OBS changes its size': [2, resize('OBS', obs)],
     'the phone goes live': [6, () => phone.goLive()],

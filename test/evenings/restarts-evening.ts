@@ -98,10 +98,12 @@ export const playRestartsEvening: Evening = async (random, clock, tell) => {
         () => {
           if (obs.isStreaming || !app || !pc.ingest) return false;
           stream += 1;
-          dueAt = steadyNow() + ON_AIR_MS;
+          // Without a log, the app may take the new stream for one that is over, and leave the decision to the streamer.
+          dueAt = obs.isKnownAsNew ? steadyNow() + ON_AIR_MS : undefined;
           return obs.startStreaming();
         },
       ],
+      'the streamer changes to another program than OBS, or back': () => obs.changeProgram(),
       'OBS stops streaming': () => {
         dueAt = undefined;
         return obs.stopStreaming();

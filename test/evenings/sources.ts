@@ -166,6 +166,10 @@ const RETRIES = 25;
 
 /** Simulates an OBS that sends its picture to the app. */
 export class Obs {
+  /** Whether this program writes a log that tells the app of new streams. Not every program besides OBS does. */
+  hasLog = true;
+  /** Whether the app has heard the end of the last stream. */
+  #isEndHeard = true;
   /** Whether OBS connects again by itself when it has lost the connection. */
   connectsAgain = true;
   onLost = () => {};
@@ -189,6 +193,16 @@ export class Obs {
 
   constructor(private readonly world: ObsWorld) {}
 
+  /** Whether the app can tell the present stream from one that goes on after a lost connection. */
+  get isKnownAsNew(): boolean {
+    return this.hasLog || this.#isEndHeard;
+  }
+
+  changeProgram(): boolean {
+    if (!this.isStreaming) this.hasLog = !this.hasLog;
+    return !this.isStreaming;
+  }
+
   startStreaming(): void {
     if (this.isStreaming) return;
     this.isStreaming = true;
@@ -201,6 +215,7 @@ export class Obs {
     const wasStreaming = this.isStreaming;
     this.isStreaming = false;
     clearTimeout(this.#retry);
+    if (wasStreaming && this.hasArrived) this.#isEndHeard = this.feed?.isConnected === true;
     this.feed?.end();
     this.feed = undefined;
     return wasStreaming;

@@ -80,7 +80,7 @@ export function createStage<Pc extends PaperPc = PaperPc>(
   const ingest = () => pc.ingest;
 
   const obs = new Obs({ ingest, path: '/live/rerududi', newEncoder: encoderOf('OBS') });
-  pc.hasStreamerStartedObs = () => obs.isStreamNew;
+  pc.hasStreamerStartedObs = () => obs.hasLog && obs.isStreamNew;
 
   return {
     encoders,

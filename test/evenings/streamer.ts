@@ -103,7 +103,8 @@ export class Streamer {
 
   /** Whether the streamer has begun a broadcast that is certainly not over yet. */
   get isBroadcastDue(): boolean {
-    const isObsNew = this.#isObsReleased || this.stage.obs.startedAt > this.stoppedAt + HEARD_MS;
+    const { obs } = this.stage;
+    const isObsNew = this.#isObsReleased || (obs.isKnownAsNew && obs.startedAt > this.stoppedAt + HEARD_MS);
     const isObsDue = this.goLive === 'none' && this.#isObsAllowed && isObsNew;
     return !this.#mayEnd && (this.goLive === 'ordered' || isObsDue);
   }
