@@ -57,6 +57,11 @@ const cases: Case[] = [
     changes: ['0 cold_start A', '15000 both_dark FB', '21000 recover_to_desktop B', '38000 mobile_recovered A'],
   },
   {
+    name: 'the last data of a lost slot, which come late and all at once, do not take the card away',
+    feeds: { A: '0-10 20-20.1 30-' },
+    changes: ['0 cold_start A', '15000 both_dark FB', '31000 recover_to_mobile A'],
+  },
+  {
     name: 'a gap of less than 3 s changes nothing, however often it comes',
     feeds: { A: '0-10 12.5-13 15.5-', B: '0-' },
     changes: ['0 cold_start A'],

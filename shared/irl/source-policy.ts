@@ -22,7 +22,10 @@ interface PolicyTiming {
   readonly bothDarkMs: number;
   /** For how many milliseconds `isHealthy` must be false for a live source before the source counts as gone. */
   readonly darkFallMs?: number;
-  /** How many milliseconds a source that was gone must send without a break before it counts as live. */
+  /**
+   * How many milliseconds a source that was gone must send without a break before it counts as live. What a relay or
+   * ffmpeg still holds of a lost source comes all at once, and so never lasts that long.
+   */
   readonly liveRiseMs?: number;
 }
 
@@ -141,7 +144,7 @@ export class SourcePolicy {
 
   evaluate(now: number, sources: Readonly<Record<string, HealthSample | undefined>>): SwitchDecision {
     for (const slot of new Set([...this.#priority, ...Object.keys(sources)])) {
-      this.#judge(this.#stateOf(slot), isHealthy(sources[slot], now), now);
+      this.#judge(this.#stateOf(slot), sources[slot], now);
     }
     const best = this.#bestLive();
     if (this.active === undefined) {
@@ -155,13 +158,14 @@ export class SourcePolicy {
     return this.#failover(now, this.active, best) ?? this.#promote(now, this.active) ?? this.#decide('stable');
   }
 
-  #judge(slot: SlotState, isSending: boolean, now: number): void {
+  #judge(slot: SlotState, sample: HealthSample | undefined, now: number): void {
+    const isSending = isHealthy(sample, now);
     slot.healthySince = isSending ? (slot.healthySince ?? now) : undefined;
     slot.unhealthySince = isSending ? undefined : (slot.unhealthySince ?? now);
     const { darkFallMs, liveRiseMs } = this.#timing;
     if (slot.stableLive === undefined) slot.stableLive = isSending;
     else if (hasLasted(slot.unhealthySince, darkFallMs, now)) slot.stableLive = false;
-    else if (hasLasted(slot.healthySince, liveRiseMs, now)) slot.stableLive = true;
+    else if (hasLasted(slot.healthySince, liveRiseMs, sample?.lastTagAt ?? 0)) slot.stableLive = true;
   }
 
   #whileAllDark(now: number): SwitchDecision {

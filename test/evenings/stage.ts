@@ -31,6 +31,7 @@ export type Stage = ReturnType<typeof createStage>;
 export function createStage<Pc extends PaperPc = PaperPc>(
   random: Random,
   createPc: (world: PaperPcWorld) => Pc = (world) => new PaperPc(world) as Pc,
+  picturesPerGroup: readonly [number, ...number[]] = [5, 10, 20],
 ) {
   const encoders = new Encoders();
   const hosts = [...PLATFORMS, ...RELAYS, PHONE_RELAY];
@@ -76,7 +77,7 @@ export function createStage<Pc extends PaperPc = PaperPc>(
   const encoderOf =
     (origin: Origin) =>
     (account = service.owner) =>
-      encoders.start(origin, sizes[origin], random.pick([5, 10, 20]), account);
+      encoders.start(origin, sizes[origin], random.pick(picturesPerGroup), account);
   const ingest = () => pc.ingest;
 
   const obs = new Obs({ ingest, path: '/live/rerududi', newEncoder: encoderOf('OBS') });

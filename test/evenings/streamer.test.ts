@@ -1,5 +1,6 @@
 import './paper-world.ts';
 import { test } from 'vitest';
+import { type Journey, playJourneyEvening } from './journey-evening.ts';
 import { playOutageEvening } from './outage-evening.ts';
 import { playMany, playOne } from './play-many.ts';
 import { playQuietHours } from './quiet-hours.ts';
@@ -22,6 +23,28 @@ test(
   () => playMany(60, playRestartsEvening),
   Infinity,
 );
+
+const TUNNEL = [
+  ['the phone loses its connection', 40],
+  ['the phone is connected again', 20],
+] as const;
+
+test.each<[string, Journey]>([
+  [
+    'the card once while the phone is in a tunnel',
+    {
+      steps: [['the phone starts', 5], ['Go Live', 25], ...TUNNEL],
+      seen: [['the phone'], ['the card', 40], ['the phone']],
+    },
+  ],
+  [
+    'the card once while the phone that the studio shows is in a tunnel',
+    {
+      steps: [['the phone starts', 5], ['the studio starts', 5], ['Go Live', 25], ...TUNNEL],
+      seen: [['the studio'], ['the card', 40], ['the studio']],
+    },
+  ],
+])('viewers see %s', (_what, journey) => playOne(playJourneyEvening(journey)));
 
 test(
   'the app needs no more memory, timers and listeners after hours in which nothing happens',

@@ -80,7 +80,8 @@ function withMediaData(random: Random) {
 }
 
 function withoutMediaData(random: Random) {
-  const stage = createStage(random, (world) => new QuickPc(world));
+  // There is a picture only every two seconds, so each of them is a key frame. Players would else wait for too long.
+  const stage = createStage(random, (world) => new QuickPc(world), [1]);
   return {
     stage,
     stepMs: 1900,

@@ -198,6 +198,16 @@ test("source A is judged by the phone, also when the studio's picture began befo
   expect(told).toEqual(['A cold_start', 'commit A', 'both dark', 'FB both_dark']);
 });
 
+test('the last data of a phone that has long been gone do not take the studio off air', () => {
+  const { host, told, play } = createHost(true);
+  host.onRolePublish('composite', 'A', 'content');
+  host.onRolePublish('phone', 'A', 'health');
+  play('composite', 2);
+  play(['phone', 'composite'], 0.2);
+  play('composite', 8);
+  expect(told).toEqual(['A cold_start', 'commit A']);
+});
+
 test.each([
   ['cannot be started', false],
   ['ends before it has printed a line', true],

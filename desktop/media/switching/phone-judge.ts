@@ -3,13 +3,20 @@
  * whether the studio sends a picture. After that, the app checks the phone's own stream, until the phone's broadcast is
  * over.
  */
+import { TAG_STALE_MS } from '#shared/irl/source-policy.ts';
 
 /** How long the relay may still deliver the last pictures of a phone that has left. */
 const LAST_PICTURES_MS = 10_000;
+/**
+ * How long the phone's own stream must deliver data after a pause before it counts. What ffmpeg still holds of a lost
+ * phone comes all at once.
+ */
+const STEADY_MS = 500;
 
 export class PhoneJudge {
   #isListenedTo = false;
   #countsFrom = 0;
+  #heardAt = -Infinity;
 
   get isListenedTo(): boolean {
     return this.#isListenedTo;
@@ -20,6 +27,8 @@ export class PhoneJudge {
    * studio's picture, to find out whether source A still works.
    */
   hear(now: number): boolean {
+    if (now - this.#heardAt >= TAG_STALE_MS) this.#countsFrom = Math.max(this.#countsFrom, now + STEADY_MS);
+    this.#heardAt = now;
     this.#isListenedTo ||= now >= this.#countsFrom;
     return this.#isListenedTo;
   }
