@@ -3,6 +3,7 @@
  * be on air, and `SourceSwitcher` then changes to that source.
  */
 import { PROGRAM_APP, RTMP_PORT } from '../ingest/local-ingest.ts';
+import { cardTimes, type CardTimes } from './card-times.ts';
 import { DEFAULT_RECONNECT_GRACE_SEC } from './cards/connection-card.ts';
 import {
   DelayPipe,
@@ -175,6 +176,7 @@ export class IrlSession {
 
   /** Announces a source that begins to send a picture. Only an announced source can go on air. */
   attach(slot: string): void {
+    this.#policy.markBegun(slot);
     this.#healthOf(slot).forgetPicture();
     this.switcher.attachSource(slot);
   }
@@ -355,18 +357,26 @@ export class IrlSession {
   /**
    * Tells whether the program may change to the size of this source. The program keeps its size while another live
    * source has that size. Otherwise, the source that viewers saw most recently may change the size at once. Every other
-   * source has to wait for a while, because the most recent source may come back.
+   * source has to wait for a while, because the most recent source may come back. But the preferred source always gets
+   * the program back from a source that has changed the size meanwhile.
    */
   #mayResizeTo(slot: string): boolean {
+    const { lastOnAir, displaced } = this.switcher;
+    if (slot === displaced && this.#policy.isPreferred(slot)) return true;
     const isOtherLeft = [...this.#slots.keys()].some(
       (other) => other !== slot && this.#policy.isLive(other) && this.switcher.hasProgramSize(other),
     );
-    return !isOtherLeft && (slot === this.switcher.lastOnAir || this.#isGraceOver);
+    return !isOtherLeft && (slot === lastOnAir || this.#darkMs >= this.#cardTimes.otherSizeSec * 1000);
   }
 
-  get #isGraceOver(): boolean {
-    if (this.switcher.active !== FALLBACK) return false;
-    return !this.reconnectCardEnabled || this.#now() - this.#darkSince >= this.reconnectGraceMs;
+  /** How long the program has shown the Connection Lost card. */
+  get #darkMs(): number {
+    return this.switcher.active === FALLBACK ? this.#now() - this.#darkSince : 0;
+  }
+
+  get #cardTimes(): CardTimes {
+    const graceSec = this.reconnectCardEnabled ? this.reconnectGraceMs / 1000 : 0;
+    return cardTimes({ hasEnded: this.#policy.hasEnded(this.switcher.lastOnAir), graceSec });
   }
 
   #goTo(target: string, reason: SwitchReason, at: number): void {

@@ -167,11 +167,20 @@ function createScenario(seed: number) {
   function publish(slot: string): void {
     const timestamp = random.pick([0, 0, 500, 4_000_000]);
     sources.set(slot, { encoder: newEncoder(), timestamp, isHeaderDue: true, sends: 'all', steadySince: now });
+    ended.delete(slot);
     session.attach(slot);
     session.seedSeqHeaders(slot, undefined, undefined);
   }
   function end(slot: string): void {
     if (sources.delete(slot) && sources.size === 0) session.forceFallback();
+  }
+  /** The sources that the streamer has ended, so that the program needn't wait for them. */
+  const ended = new Set<string | undefined>();
+  function endOnPurpose(slot: string): void {
+    if (!sources.has(slot)) return;
+    ended.add(slot);
+    session.markSlotEnded(slot, 'graceful');
+    end(slot);
   }
   const change = (slot: string, how: (source: Source) => void) => {
     const source = sources.get(slot);
@@ -244,7 +253,8 @@ function createScenario(seed: number) {
     const isMissed = [...sources].some(([slot, { encoder, sends, steadySince }]) => {
       if (sends !== 'all' || (isJudgedByPhone(slot) && phone.isSilent)) return false;
       const isOwnSize = encoder.size.width === (session.lockedCanvas() ?? encoder.size).width;
-      const waitsMs = isOwnSize || slot === session.switcher.lastOnAir ? 0 : GRACE_SEC * 1000;
+      const { lastOnAir } = session.switcher;
+      const waitsMs = isOwnSize || slot === lastOnAir || ended.has(lastOnAir) ? 0 : GRACE_SEC * 1000;
       return now - Math.max(steadySince, missingSince, phone.changedAt) > SHOWN_AFTER_MS + waitsMs;
     });
     if (isMissed) fail('a source that could be shown is not');
@@ -252,7 +262,8 @@ function createScenario(seed: number) {
 
   const events: readonly [string, number, (slot: string) => unknown][] = [
     ['a source publishes', 8, publish],
-    ['a source ends', 3, end],
+    ['a source ends', 2, end],
+    ['the streamer ends a source', 2, endOnPurpose],
     ['a source stalls', 3, (slot) => change(slot, (source) => sendOnly(source, 'nothing'))],
     ['a source sends only sound', 2, (slot) => change(slot, (source) => sendOnly(source, 'sound'))],
     ['a source goes on', 4, (slot) => change(slot, (source) => sendOnly(source, 'all'))],

@@ -13,7 +13,7 @@ import { inThisProcess } from './paper-process.ts';
 import { createEvents, type Tell } from './play-events.ts';
 import { SignIns } from './sign-ins.ts';
 import { FRAME_MS } from './sources.ts';
-import { createStage } from './stage.ts';
+import { createStage, SIZES } from './stage.ts';
 import { Streamer } from './streamer.ts';
 import { Watch } from './watch.ts';
 
@@ -93,6 +93,7 @@ async function play(random: Random, clock: PaperClock, tell: Tell): Promise<void
     }
   };
 
+  for (const origin of ['OBS', 'the phone', 'the studio'] as const) stage.sizes[origin] = random.pick(SIZES);
   for (const account of Object.values(stage.service.accounts)) account.startWith(NO_RELAY);
   stage.service.lagMs = random.pick([0, 3000, 9000]);
   stage.service.hasTwoMachines = random.chance(0.5);

@@ -44,6 +44,30 @@ test.each<[string, Journey]>([
       seen: [['the studio'], ['the card', 40], ['the studio']],
     },
   ],
+  [
+    'the phone soon after a streamer has left home, though its picture is smaller than that of OBS',
+    {
+      steps: [
+        ['OBS starts', 20],
+        ['the phone starts', 20],
+        ['OBS stops', 60],
+      ],
+      seen: [['OBS'], ['the phone']],
+    },
+  ],
+  [
+    'OBS half a minute after they have lost the phone, and the phone again once it is back',
+    {
+      steps: [
+        ['the phone starts', 5],
+        ['Go Live', 20],
+        ['OBS starts', 20],
+        ['the phone stops', 60],
+        ['the phone starts', 40],
+      ],
+      seen: [['the phone'], ['the card', 35], ['OBS', 40], ['the phone']],
+    },
+  ],
 ])('viewers see %s', (_what, journey) => playOne(playJourneyEvening(journey)));
 
 test(

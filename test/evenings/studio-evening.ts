@@ -5,6 +5,7 @@ import { createEvents } from './play-events.ts';
 import { PUT_AWAY, PutAway } from './put-away.ts';
 import { SignIns } from './sign-ins.ts';
 import { delayEvents, pcEvents, pressesElsewhere, pressesHere, sourceEvents, troubles } from './studio-events.ts';
+import { SIZES } from './stage.ts';
 import { DARK_MS, StudioJudge } from './studio-judge.ts';
 import { createStudioStage } from './studio-stage.ts';
 
@@ -73,6 +74,7 @@ const createEvening =
      */
     const passUntilOnAir = () => pass(Infinity, () => !judge.isDark || !judge.isLiveDue);
 
+    for (const origin of ['OBS', 'the phone'] as const) stage.sizes[origin] = random.pick(SIZES);
     service.lagMs = random.pick([0, 3000, 9000]);
     service.hasTwoMachines = random.chance(0.5);
     for (const account of Object.values(service.accounts)) account.startWith({ ...RELAY, enabled: false });

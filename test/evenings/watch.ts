@@ -28,6 +28,9 @@ const RELAY_MS = 10_000;
 const BOTH_RELAYS_MS = 33_000 - SHOWN_AFTER_MS;
 
 const DESTINATIONS = '/api/streaming/destinations';
+/** How long the app waits for a lost source before it shows a source of another size, in ms. */
+const OTHER_SIZE_MS = 30_000;
+
 const PULL_BACK_MS = 10_000;
 /** How long the program may keep the picture size of a source after the source has stopped sending, in ms. */
 const SIZE_MS = 2 * GRACE_SEC * 1000;
@@ -363,7 +366,6 @@ export class Watch {
     // Each ffmpeg needs time to start, and then waits for a key frame.
     const bothMs = BOTH_RELAYS_MS + 3 * (ffmpeg.takesMs + picturesPerGroup * FRAME_MS);
     const relayMs = areBothStuck ? bothMs : stuck.length > 0 ? RELAY_MS : 0;
-    const graceSec = this.#isGraceKnown ? GRACE_SEC : DEFAULT_RECONNECT_GRACE_SEC;
-    return SHOWN_AFTER_MS + delayMs + (isOther ? graceSec * 1000 : 0) + relayMs;
+    return SHOWN_AFTER_MS + delayMs + (isOther ? OTHER_SIZE_MS : 0) + relayMs;
   }
 }
