@@ -6,7 +6,7 @@ import { BaseSequencer, type TestSpecification } from 'vitest/node';
  * start first.
  */
 const LONGEST = [
-  /test\/(broadcast\/plain|delay|music\/song|switching|studio\/(cloud|comes|followed|go-live|launch|picture|put|stop))/,
+  /test\/(broadcast\/plain|delay|music\/song|switching|studio\/(cloud|comes|followed|go-live|launch|phone|picture|put|stop))/,
   /test\/evenings/,
 ];
 

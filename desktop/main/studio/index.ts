@@ -28,6 +28,7 @@ import { hangNotice } from './hang-notice.ts';
 import { createIngestWait } from './ingest-wait.ts';
 import { type ArmOptions, createKeeper } from './keeper.ts';
 import { patiently } from './patience.ts';
+import { createPhoneWatch } from './phone-watch.ts';
 import { createPortrait, type PortraitWorld } from './portrait.ts';
 import { createStopReasons } from './stop-reasons.ts';
 import type { StudioListener } from './studio-listener.ts';
@@ -63,9 +64,10 @@ export interface StudioWorld {
 export type Studio = ReturnType<typeof createStudio>;
 
 export function createStudio(world: StudioWorld) {
-  const { app, flags, apiFetch, preferences, media, managedObs, listeners } = world;
+  const { app, flags, apiFetch, preferences, media, managedObs } = world;
   const { pushToPages, postDesktopState, quitting } = world;
   const { streaming } = media;
+  const listeners = [...world.listeners, createPhoneWatch(streaming)];
   const stopReasons = createStopReasons();
   let wish = studioWish({});
 

@@ -1,7 +1,7 @@
 /**
- * Decides how the app finds out whether source A still works. Until the phone's own stream arrives, the app checks
- * whether the studio sends a picture. After that, the app checks the phone's own stream, until the phone's broadcast is
- * over.
+ * Decides how the app finds out whether source A still works while the studio runs: from the studio's picture, or from
+ * the phone's own stream. The studio's picture proves nothing if it shows only the phone, because the studio sends a
+ * picture even without the phone.
  */
 import { TAG_STALE_MS } from '#shared/irl/source-policy.ts';
 
@@ -14,31 +14,34 @@ const LAST_PICTURES_MS = 10_000;
 const STEADY_MS = 500;
 
 export class PhoneJudge {
-  #isListenedTo = false;
+  /** Whether the phone has taken part in the broadcast, so that the broadcast may wait for it. */
+  #isExpected = false;
+  #isAlone = true;
   #countsFrom = 0;
   #heardAt = -Infinity;
 
-  get isListenedTo(): boolean {
-    return this.#isListenedTo;
+  /** Whether source A works only as long as the phone's own stream arrives. */
+  get decides(): boolean {
+    return this.#isExpected && this.#isAlone;
   }
 
-  /**
-   * Called when the phone's own stream delivers data. Returns whether the app now uses this stream, and not the
-   * studio's picture, to find out whether source A still works.
-   */
-  hear(now: number): boolean {
-    if (now - this.#heardAt >= TAG_STALE_MS) this.#countsFrom = Math.max(this.#countsFrom, now + STEADY_MS);
+  /** Called when the phone's own stream delivers data. */
+  hear(now: number): void {
+    if (this.#isSilent(now)) this.#countsFrom = Math.max(this.#countsFrom, now + STEADY_MS);
     this.#heardAt = now;
-    this.#isListenedTo ||= now >= this.#countsFrom;
-    return this.#isListenedTo;
+    this.#isExpected ||= now >= this.#countsFrom;
   }
 
-  /**
-   * Forgets that the phone's own stream has arrived. Until this stream delivers data again, the app checks the studio's
-   * picture to find out whether source A works.
-   */
+  /** Takes note of whether the phone's picture is all that the studio shows. */
+  setAlone(isAlone: boolean, now: number): void {
+    // The studio has gone on without the phone, so the broadcast no longer waits for it.
+    if (!this.#isAlone && this.#isSilent(now)) this.forget();
+    this.#isAlone = isAlone;
+  }
+
+  /** Makes the phone count only after its own stream has arrived again. */
   forget(): void {
-    this.#isListenedTo = false;
+    this.#isExpected = false;
   }
 
   /**
@@ -48,5 +51,9 @@ export class PhoneJudge {
   dismiss(now: number): void {
     this.forget();
     this.#countsFrom = now + LAST_PICTURES_MS;
+  }
+
+  #isSilent(now: number): boolean {
+    return now - this.#heardAt >= TAG_STALE_MS;
   }
 }
