@@ -1,24 +1,30 @@
-/** Decides how long viewers see the Connection Lost card while the program waits for a source that has gone. */
+/** Decides how long viewers see the Connection Lost card. */
+
+/** Long enough for a phone that comes out of a tunnel, or that takes over from OBS. */
+const SHORT_WAIT_SEC = 30;
+
+/** How the source that viewers saw last has gone. */
+export type Loss =
+  /** Its connection has broken, so the source may come back by itself. */
+  | 'lost'
+  /** The streamer has pressed "Stop Streaming" in OBS. */
+  | 'stopped in OBS'
+  /** The app no longer fetches the phone's picture, or has ended the studio. */
+  | 'turned off';
 
 /**
- * After this time, a source in another size replaces the card. Each platform then gets a new stream, which isn't worth
- * it for a short loss.
+ * Returns after how many seconds a source in another size replaces the card. Each platform then gets a new stream,
+ * which isn't worth it for a short loss.
  */
-const SHORT_LOSS_SEC = 30;
-
-export interface Loss {
-  /** Whether the streamer has ended the source. If not, its connection has broken, and it may come back by itself. */
-  readonly hasEnded: boolean;
-  /** How long viewers may wait for a lost source. 0 if the streamer has turned off the card. */
-  readonly graceSec: number;
+export function otherSizeSec(hasEnded: boolean, graceSec: number): number {
+  return hasEnded ? 0 : Math.min(SHORT_WAIT_SEC, graceSec);
 }
 
-export interface CardTimes {
-  /** After how many seconds a source in another size may take the place of the source that has gone. */
-  readonly otherSizeSec: number;
-}
-
-export function cardTimes({ hasEnded, graceSec }: Loss): CardTimes {
-  const shortSec = Math.min(SHORT_LOSS_SEC, graceSec);
-  return { otherSizeSec: hasEnded ? 0 : shortSec };
+/**
+ * Returns after how many seconds a broadcast without any source is over. `graceSec` is the time that the streamer
+ * grants a lost source.
+ */
+export function cardSec(loss: Loss, graceSec: number, isGoLiveOrdered: boolean): number {
+  if (loss === 'turned off') return 0;
+  return loss === 'lost' || isGoLiveOrdered ? graceSec : Math.min(SHORT_WAIT_SEC, graceSec);
 }

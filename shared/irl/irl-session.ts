@@ -3,7 +3,7 @@
  * be on air, and `SourceSwitcher` then changes to that source.
  */
 import { PROGRAM_APP, RTMP_PORT } from '../ingest/local-ingest.ts';
-import { cardTimes, type CardTimes } from './card-times.ts';
+import { otherSizeSec } from './card-times.ts';
 import { DEFAULT_RECONNECT_GRACE_SEC } from './cards/connection-card.ts';
 import {
   DelayPipe,
@@ -196,9 +196,14 @@ export class IrlSession {
     return this.switcher.lockedCanvas;
   }
 
-  /** Whether any source sends a picture, even if its size differs from the program's size. */
-  get hasPicture(): boolean {
-    return [...this.#slots.values()].some(({ pictureSample }) => isHealthy(pictureSample, this.#now()));
+  /** Tells whether the source sends a picture, even if its size differs from the program's size. */
+  hasPicture(slot: string): boolean {
+    return isHealthy(this.#slots.get(slot)?.pictureSample, this.#now());
+  }
+
+  /** Tells whether the source has ended on purpose, and hasn't begun again. */
+  hasEnded(slot: string): boolean {
+    return this.#policy.hasEnded(slot);
   }
 
   incompatibleSlots(): string[] {
@@ -366,17 +371,14 @@ export class IrlSession {
     const isOtherLeft = [...this.#slots.keys()].some(
       (other) => other !== slot && this.#policy.isLive(other) && this.switcher.hasProgramSize(other),
     );
-    return !isOtherLeft && (slot === lastOnAir || this.#darkMs >= this.#cardTimes.otherSizeSec * 1000);
+    return !isOtherLeft && (slot === lastOnAir || this.#isWaitOver);
   }
 
-  /** How long the program has shown the Connection Lost card. */
-  get #darkMs(): number {
-    return this.switcher.active === FALLBACK ? this.#now() - this.#darkSince : 0;
-  }
-
-  get #cardTimes(): CardTimes {
+  /** Whether a source in another size may take the place of the source that viewers saw last. */
+  get #isWaitOver(): boolean {
     const graceSec = this.reconnectCardEnabled ? this.reconnectGraceMs / 1000 : 0;
-    return cardTimes({ hasEnded: this.#policy.hasEnded(this.switcher.lastOnAir), graceSec });
+    const darkMs = this.switcher.active === FALLBACK ? this.#now() - this.#darkSince : 0;
+    return darkMs >= otherSizeSec(this.#policy.hasEnded(this.switcher.lastOnAir), graceSec) * 1000;
   }
 
   #goTo(target: string, reason: SwitchReason, at: number): void {

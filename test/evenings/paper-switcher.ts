@@ -5,6 +5,7 @@
 import { every } from '#platform/os/every.ts';
 import { forOwnPublisher } from '#platform/rtmp/own-publisher.ts';
 import type { HostCalls, Remote } from '#protocol/engine-methods.ts';
+import { cardSec, type Loss } from '#shared/irl/card-times.ts';
 import type { SwitcherHost } from '../../desktop/media/engine/parts.ts';
 import type { Streaming } from '../../desktop/media/engine/streaming.ts';
 import { withoutFeatures } from '../../desktop/media/engine/testing/without-features.ts';
@@ -27,6 +28,7 @@ export function createPaperSwitcher(
   let shown: string | null = null;
   let program: Publisher | undefined;
   let graceSec = 0;
+  let loss: Loss = 'lost';
 
   const isStudio = () => engine.mode() === 'studio';
   const endStudioBroadcast = (reason: string) => {
@@ -50,8 +52,8 @@ export function createPaperSwitcher(
     else stop();
   };
   const grace = new ReconnectGrace({
-    graceSec: () => graceSec,
-    isPictureThere: () => sources.size > 0,
+    graceSec: () => cardSec(loss, graceSec, engine.broadcast.permit.isGoLiveOrdered),
+    isPictureThere: () => [...sources.keys()].some((role) => engine.broadcast.mayShow(role)),
     onOver() {
       const wasStudio = isStudio();
       if (wasStudio && sources.size > 0) return forceEnd();
@@ -59,7 +61,6 @@ export function createPaperSwitcher(
       stop();
       if (wasStudio) endStudioBroadcast('grace_expired');
     },
-    log: () => {},
   });
 
   const look = () => {
@@ -72,7 +73,7 @@ export function createPaperSwitcher(
       engine.broadcast.sourceCommitted(next);
       if (isStudio()) void host.onStudioActiveSource(next);
     } else {
-      grace.begin('every source is gone');
+      grace.begin();
       if (isStudio()) void host.onStudioBothDark();
     }
     engine.emitStatus({ reason: 'progress' });
@@ -95,9 +96,10 @@ export function createPaperSwitcher(
       session = new AbortController();
       every(TICK_MS, 'switcher', look, session.signal);
     },
-    onRoleDone(id, role) {
+    onRoleDone(id, role, isLost) {
       if (sources.get(role) !== id) return;
       sources.delete(role);
+      loss = role === 'B' && !isLost ? 'stopped in OBS' : 'lost';
       if (sources.size === 0) look();
     },
     goLiveOrdered: () => grace.beginAnew(),

@@ -16,6 +16,8 @@ const SECOND_MS = 1000;
 const EVENTS = 14;
 /** How long viewers may still see a stream after the streamer has stopped it or has quit the app. */
 const OFF_AIR_MS = 8 * SECOND_MS;
+/** How long viewers may see the card after the streamer has stopped the stream in OBS. */
+const CARD_MS = 30 * SECOND_MS + OFF_AIR_MS;
 /** How long a new stream may take until viewers see it, also after a crash of the media process. */
 const ON_AIR_MS = 20 * SECOND_MS;
 /**
@@ -34,6 +36,8 @@ export const playRestartsEvening: Evening = async (random, clock, tell) => {
   let unasked = { stream: 0, from: 0 };
   /** The time by which viewers must see the latest stream. Undefined if they needn't see it. */
   let dueAt: number | undefined;
+  /** The time from which on viewers must not see the card. */
+  let cardOverAt = Infinity;
   let connectedAt = 0;
   let seenAt = 0;
   let fault: string | undefined;
@@ -44,6 +48,7 @@ export const playRestartsEvening: Evening = async (random, clock, tell) => {
     new Viewers(host, stage.serverOf(host), stage.encoders, (encoder) => {
       const shown = streamOf.get(encoder);
       if (shown === stream) seenAt = steadyNow();
+      if (encoder.origin === 'the card' && steadyNow() > cardOverAt) fault = `the card stays after stream ${stream}`;
       if (shown === unasked.stream && steadyNow() > unasked.from) fault = `viewers see stream ${shown} unasked`;
     });
   }
@@ -100,12 +105,15 @@ export const playRestartsEvening: Evening = async (random, clock, tell) => {
           stream += 1;
           // Without a log, the app may take the new stream for one that is over, and leave the decision to the streamer.
           dueAt = obs.isKnownAsNew ? steadyNow() + ON_AIR_MS : undefined;
+          cardOverAt = Infinity;
           return obs.startStreaming();
         },
       ],
       'the streamer changes to another program than OBS, or back': () => obs.changeProgram(),
       'OBS stops streaming': () => {
         dueAt = undefined;
+        // After a Go Live or a lost connection, viewers see the card for longer.
+        if (obs.feed && app?.streaming.shadow.isGoLiveOrdered === false) cardOverAt = steadyNow() + CARD_MS;
         return obs.stopStreaming();
       },
       Stop: inApp(({ ask }) => {
@@ -114,6 +122,7 @@ export const playRestartsEvening: Evening = async (random, clock, tell) => {
       }),
       'Go Live': inApp(({ ask }) => {
         unasked = { stream: 0, from: 0 };
+        cardOverAt = Infinity;
         ask('golive.start', { mode: 'local' });
       }),
     },

@@ -68,6 +68,27 @@ test.each<[string, Journey]>([
       seen: [['the phone'], ['the card', 35], ['OBS', 40], ['the phone']],
     },
   ],
+  [
+    'the card for half a minute after the streamer has stopped the stream in OBS, and then nothing',
+    {
+      steps: [
+        ['OBS starts', 30],
+        ['OBS stops', 60],
+      ],
+      seen: [['OBS'], ['the card', 31], ['nothing']],
+    },
+  ],
+  [
+    'the phone if it comes within half a minute after the streamer has stopped the stream in OBS',
+    {
+      steps: [
+        ['OBS starts', 30],
+        ['OBS stops', 20],
+        ['the phone starts', 60],
+      ],
+      seen: [['OBS'], ['the card'], ['the phone']],
+    },
+  ],
 ])('viewers see %s', (_what, journey) => playOne(playJourneyEvening(journey)));
 
 test(

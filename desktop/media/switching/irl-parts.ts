@@ -29,6 +29,7 @@ export function createIrlParts(
     getSession: (publishId) => engine.getSession(publishId),
     studioMode: () => engine.mode() === 'studio',
     card,
+    isGoLiveOrdered: () => engine.broadcast.permit.isGoLiveOrdered,
     mayShow: (slot) => engine.broadcast.mayShow(slot),
     delaySpoolFactory: () => new DiskDelaySpool({ files: new BackgroundFiles() }),
     onDelayDrained,

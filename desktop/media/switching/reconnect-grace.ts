@@ -1,86 +1,59 @@
-/** Decides how long viewers see the Connection Lost card before a broadcast without a picture ends. */
+/** Ends a broadcast that has lost every source, unless a source comes back in time. */
+import { repeat, steadyNow } from '#platform/os/steady-clock.ts';
+import { RepeatingTimer } from '#shared/irl/repeating-timer.ts';
 
+const TICK_MS = 1000;
 /** How long a source that has come back may take to show its picture. */
 const PICTURE_DUE_MS = 15_000;
 
 export interface ReconnectGraceWorld {
+  /** Returns how many seconds viewers wait for a source. */
   readonly graceSec: () => number;
-  /** Tells whether any source sends pictures, even if the source isn't on air yet. */
+  /** Tells whether a source sends pictures that may go on air. */
   readonly isPictureThere: () => boolean;
+  /** Called when the wait is over, and then every second until `end` is called. */
   readonly onOver: () => void;
-  readonly log: (text: string) => void;
 }
 
 export class ReconnectGrace {
-  #timer: NodeJS.Timeout | undefined;
-  #isPictureDue = false;
-  /** Whether viewers see the Connection Lost card while the app waits for lost sources to come back. */
-  #isCardHeld = false;
+  /** The time from which the wait counts. Undefined while the program has a source. */
+  #from: number | undefined;
+  readonly #ticks = new RepeatingTimer(TICK_MS, () => this.#look(), repeat);
 
   constructor(private readonly world: ReconnectGraceWorld) {}
 
-  /**
-   * Gives the lost sources `graceSec` seconds to come back, while viewers see the Connection Lost card. A second call
-   * doesn't prolong the wait.
-   */
-  begin(why: string): void {
-    if (this.#timer) return;
-    const seconds = this.world.graceSec();
-    this.world.log(`${why} — holding Connection Lost card (grace ${seconds}s)`);
-    this.#wait(seconds * 1000, () => this.giveUp());
-    this.#isCardHeld = true;
+  get isRunning(): boolean {
+    return this.#from !== undefined;
   }
 
   /**
-   * Called when the streamer presses Go Live. If the app is waiting for lost sources, the wait starts again from the
-   * beginning.
+   * Called when no source is left. A second call doesn't prolong the wait. For `unseenMs` milliseconds, viewers still
+   * see the delayed rest of the program.
    */
+  begin(unseenMs = 0): void {
+    this.#from = Math.min(this.#from ?? Infinity, steadyNow() + unseenMs);
+    this.#ticks.start();
+    this.#look();
+  }
+
+  /** Called when the streamer presses Go Live. */
   beginAnew(): void {
-    if (!this.#isCardHeld) return;
-    this.end();
-    this.begin('Go Live');
+    if (this.#from !== undefined) this.#from = Math.max(this.#from, steadyNow());
   }
 
-  /** Calls `then` after `ms` milliseconds. Does nothing if another wait is already running. */
-  postpone(ms: number, then: () => void): void {
-    if (!this.#timer) this.#wait(ms, then);
-  }
-
-  /** Ends the broadcast, unless a source that already sends pictures goes on air within a moment. */
-  giveUp(): void {
-    if (this.world.isPictureThere()) this.#wait(PICTURE_DUE_MS, this.world.onOver);
-    else this.world.onOver();
-  }
-
-  /**
-   * Called when a source has come back. If it shows no picture within a moment, the wait for lost sources begins again.
-   */
+  /** Called when a source has connected. If it shows no picture within a moment, the wait begins anew. */
   sourceIsBack(): void {
-    if (!this.#timer) return;
-    this.#wait(PICTURE_DUE_MS, () => this.begin('no picture from the source that is back'));
-    this.#isPictureDue = true;
-  }
-
-  /**
-   * Called when a source has gone. If the source had just come back but has sent no picture, the app stops waiting for
-   * that picture.
-   */
-  sourceIsGone(): void {
-    if (this.#isPictureDue) this.end();
+    if (this.#from !== undefined) this.#from = steadyNow() + PICTURE_DUE_MS;
   }
 
   end(): void {
-    clearTimeout(this.#timer);
-    this.#timer = undefined;
-    this.#isPictureDue = false;
-    this.#isCardHeld = false;
+    this.#from = undefined;
+    this.#ticks.stop();
   }
 
-  #wait(ms: number, then: () => void): void {
-    this.end();
-    this.#timer = setTimeout(() => {
-      this.end();
-      then();
-    }, ms).unref();
+  #look(): void {
+    if (this.#from === undefined) return;
+    const pictureMs = this.world.isPictureThere() ? PICTURE_DUE_MS : 0;
+    if (steadyNow() - this.#from >= this.world.graceSec() * 1000 + pictureMs) this.world.onOver();
   }
 }
