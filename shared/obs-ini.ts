@@ -62,6 +62,20 @@ export function withoutIniSection(text: string, section: string): string {
     .join('');
 }
 
+/** Removes settings from the text of a settings file, so that OBS uses its defaults. */
+export function withoutIniKeys(text: string, isRemoved: (section: string, key: string) => boolean): string {
+  let section = '';
+  const stays = (line: string) => {
+    section = /^\s*\[(.+)\]/.exec(line)?.[1] ?? section;
+    const key = /^([^=]+)=/.exec(line)?.[1];
+    return key === undefined || !isRemoved(section, key.trim());
+  };
+  return text
+    .split(/(?<=\n)/)
+    .filter(stays)
+    .join('');
+}
+
 /** Splits a settings file before each section's name. Text before the first section becomes a part of its own. */
 const blocksOf = (text: string) => text.split(/(?<=\n)(?=[ \t]*\[)/);
 

@@ -15,7 +15,7 @@ import { importHandlers, type ImportHandlers, type ImportWorld } from './import-
 import { createStreamerObsProcess, type StreamerObsProcess } from './running.ts';
 import { createServiceWatch } from './service-entry.ts';
 
-export { buildStreamEncoderJson, plainPicture } from './broadcast-settings.ts';
+export { buildStreamEncoderJson, plainColours } from './broadcast-settings.ts';
 export { canvasInUse } from './collection-text.ts';
 export { countCollections } from './collections.ts';
 export { cardEncoderForAll, SOFTWARE_ENCODER } from './encoders.ts';

@@ -6,7 +6,7 @@ import type { ObsClient } from '../connection/obs-client.ts';
 import { call } from '../connection/requests.ts';
 import { unlessRefused } from '../scene-build/build-scene.ts';
 import { splitPublishUrl, type StreamTarget } from './drift.ts';
-import { buildStreamSettings, endDelayOfObs } from './output-settings.ts';
+import { buildStreamSettings } from './output-settings.ts';
 import { withoutVirtualCam } from './virtual-camera.ts';
 
 type Obs = Pick<ObsClient, 'request' | 'gone'>;
@@ -34,7 +34,6 @@ export function streamTarget(publishUrl: string): StreamTarget {
 export async function startStream(obs: Obs, publishUrl?: string): Promise<void> {
   if (publishUrl !== undefined) {
     await call(obs, 'SetStreamServiceSettings', buildStreamSettings(streamTarget(publishUrl)));
-    await endDelayOfObs(obs).catch(unlessRefused);
   }
   await call(obs, 'StartStream');
   await streams(obs);

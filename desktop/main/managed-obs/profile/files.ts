@@ -29,9 +29,11 @@ export const settingsFiles = (baseDir: string): string[] =>
  */
 export function withIniKeys(path: string, keys: readonly IniKey[], initial = ''): NewContent {
   const text = existsSync(path) ? readFileSync(path, 'utf8') : initial;
-  const content = keys.reduce((patched, [section, key, value]) => setManagedIniKey(patched, section, key, value), text);
-  return { path, content };
+  return { path, content: patchKeys(text, keys) };
 }
+
+export const patchKeys = (text: string, keys: readonly IniKey[]): string =>
+  keys.reduce((patched, [section, key, value]) => setManagedIniKey(patched, section, key, value), text);
 
 /** Returns the settings files with which OBS opens the given scene collection at its next start. */
 export function withActiveCollection(baseDir: string, name: string, fileStem: string): NewContent[] {

@@ -78,14 +78,23 @@ test.each([
 
 test('settings of OBS with which it could not stream to the app, or only a smaller picture, are put back', async () => {
   const basicIni = 'basic/profiles/A/basic.ini';
-  const scaled = '[AdvOut]\nRescale=true\nRescaleFilter=3\nRescaleRes=640x360\n';
-  lay(
-    inProfile(basicIni),
-    `[Output]\nMode=Advanced\nBindIP=192.0.2.1\n${scaled}[Video]\nColorFormat=P010\nColorSpace=2100PQ\n`,
-  );
+  const recordings = { FilenameFormatting: '%hh%mm', RecRescaleRes: '640x360' };
+  const lines = [
+    '\uFEFF[Output]\r\nMode=Advanced\r\nDelayEnable=true\nBindIP=192.0.2.1\nIPFamily=IPv6\nAddedInANewerOBS=true',
+    `FilenameFormatting=${recordings.FilenameFormatting}`,
+    '[AdvOut]\nRescale=true\nRescaleFilter=3\nRescaleRes=640x360\nAudioEncoder=CoreAudio_AAC\nTrackIndex=2',
+    `RecRescaleRes=${recordings.RecRescaleRes}`,
+    '[Video]\nColorFormat=P010\nColorSpace=2100PQ\n',
+  ];
+  lay(inProfile(basicIni), lines.join('\n'));
+  lay(inProfile('basic/profiles/A/streamEncoder.json'), '{}');
   await ensureObsConfig(base, {});
-  expect(ini(basicIni, 'Output')).toMatchObject({ BindIP: 'default' });
-  expect(ini(basicIni, 'AdvOut')).toMatchObject({ Rescale: 'false', RescaleFilter: '0' });
+  expect({ ...ini(basicIni, 'Output'), ...ini(basicIni, 'AdvOut') }).toEqual({
+    ...recordings,
+    Mode: 'Advanced',
+    Reconnect: 'false',
+    TrackIndex: '2',
+  });
   expect(ini(basicIni, 'Video')).toMatchObject({ ColorFormat: 'NV12', ColorSpace: '709' });
 });
 
