@@ -206,6 +206,6 @@ type ItemIds = NonNullable<ReturnType<StudioHandle['itemIds']>>;
 function itemsOf(sceneId: number, scene: Scene, itemIds: ItemIds): ReadonlyMap<number, SeenItem> {
   const current = currentInputNames({ id: sceneId, scene }, [...itemIds.keys()]);
   const names = inputNames(sceneId, scene.sources);
-  const sourceIds = new Map(scene.sources.map(({ id }) => [current.get(names.get(id) ?? ''), id]));
+  const sourceIds = new Map<unknown, string>(scene.sources.map(({ id }) => [current.get(names.get(id) ?? ''), id]));
   return new Map([...itemIds].map(([inputName, id]) => [id, { inputName, sourceId: sourceIds.get(inputName) }]));
 }

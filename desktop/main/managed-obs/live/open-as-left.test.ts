@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { listOf, recordOf } from '#shared/outside-data.ts';
 import type { ObsData } from '../connection/obs-client.ts';
 import { itemsOf, type Saved } from '../profile/sources-of-obs.ts';
+import { oldName } from '../scene-build/old-names.ts';
 import { asLeft } from './open-as-left.ts';
 import { PutAway } from './put-away.ts';
 import { StudioMode } from './studio-mode.ts';
@@ -48,6 +49,6 @@ test('after a crash in studio mode, the next OBS shows only what viewers have se
   hear('SceneItemCreated', { ...item('Pause', 9), sourceName: 'New' });
   hear('SceneItemCreated', { ...item('Faces', 1), sourceName: 'Source 1' });
   const memories = { putAway: new PutAway(), studioMode };
-  const left = { isOurs: true, former: new Map([['Source 2', 'New']]) };
+  const left = { isOurs: true, former: new Map([['Source 2', oldName('New')]]) };
   expect(shownIn(asLeft(collection, memories, 'Pause', left))).toBe('Pause 1, Faces 12');
 });

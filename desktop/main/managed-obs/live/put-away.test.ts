@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { ObsData, ObsEvent } from '../connection/obs-client.ts';
+import { oldName } from '../scene-build/old-names.ts';
 import { PutAway } from './put-away.ts';
 
 const event = (eventType: string, eventData: ObsData): ObsEvent => ({ eventType, eventData });
@@ -31,8 +32,8 @@ test.each<[string, readonly ObsEvent[], readonly ObsData[]]>([
   await new Promise(setImmediate);
   const request = vi.fn(async (_type: string, _data?: ObsData) => ({}));
   const former = new Map([
-    ['s1-song', 'Song'],
-    ['s1-chat', 'Chat'],
+    ['s1-song', oldName('Song')],
+    ['s1-chat', oldName('Chat')],
   ]);
   await putAway.turnDown({ request }, { former, timeoutMs: 1000, retries: 0 });
   expect(request.mock.calls.map(([, data]) => data)).toEqual(expected);

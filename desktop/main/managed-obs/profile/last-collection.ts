@@ -10,6 +10,7 @@ import type { ObsCollection } from '#shared/obs-import/to-collection.ts';
 import { finiteNumber, isRecord, listOf, parseJson, recordOf } from '#shared/outside-data.ts';
 import { isSameCamera, isSameKind, isSamePage, withoutSize, withPageSettings } from '../scene-build/build-scene.ts';
 import { formerInputNames, inputNames, type SceneCompiler, STUDIO_CAMERA } from '../scene-build/compile-for-obs.ts';
+import { type OldName, oldName, type OldNames } from '../scene-build/old-names.ts';
 import { alignmentInBox, isText } from '../scene-build/scene-items.ts';
 import { isManagedSceneName } from '../scene-name.ts';
 import type { SceneLike } from '../service-reads.ts';
@@ -75,11 +76,8 @@ const withoutTracks = ({ mixers = trackBit(STREAM_TRACK), ...source }: Saved): S
 export interface Rows extends Pick<SceneCompiler, 'hangs'> {
   /** The service's scenes, which the app writes into its scene collection. */
   readonly list: readonly SceneLike[];
-  /**
-   * Maps the name that each input gets in the new scene file to its name in the old scene file, for example `s4-mic` to
-   * `Mic`.
-   */
-  readonly lastNames: ReadonlyMap<string, string>;
+  /** The inputs' names in the old scene file. */
+  readonly lastNames: OldNames;
 }
 
 export function withLastCollection(collection: ObsCollection, last: LastCollection, given: Rows): object {
@@ -121,12 +119,12 @@ export function withLastCollection(collection: ObsCollection, last: LastCollecti
  * Writes the new names of microphones into ducking filters, which turn the music down while somebody speaks. Such a
  * filter finds its microphone only by name.
  */
-function hearingByName(sources: readonly Saved[], namesNow: ReadonlyMap<unknown, string>) {
+function hearingByName(sources: readonly Saved[], namesNow: ReadonlyMap<OldName, string>) {
   const names = new Set(sources.map(({ name }) => name));
   const withNameNow = (filter: Saved): Saved => {
     const settings = recordOf(filter.settings);
     const { sidechain_source: before } = settings;
-    const now = names.has(before) ? undefined : namesNow.get(before);
+    const now = typeof before !== 'string' || names.has(before) ? undefined : namesNow.get(oldName(before));
     return now === undefined ? filter : { ...filter, settings: { ...settings, sidechain_source: now } };
   };
   return (source: Saved): Saved =>
@@ -137,7 +135,7 @@ function hearingByName(sources: readonly Saved[], namesNow: ReadonlyMap<unknown,
  * Finds the inputs that several scenes of the studio shared at its last run. They stay shared under the same names,
  * because two inputs can't open the same camera, and a mute has to apply to all scenes.
  */
-function namesOfShared({ sources }: ObsCollection, lastNames: ReadonlyMap<string, string>, twice: readonly unknown[]) {
+function namesOfShared({ sources }: ObsCollection, lastNames: OldNames, twice: readonly unknown[]) {
   const alike = new Map<string, string[]>();
   for (const { name, id, settings } of sources) {
     const lastName = lastNames.get(name);
@@ -161,7 +159,7 @@ function shownTwice({ list, lastNames }: Rows): readonly unknown[] {
 }
 
 interface Inputs {
-  readonly lastNames: ReadonlyMap<string, string>;
+  readonly lastNames: OldNames;
   readonly nameOf: (name: string) => string;
   /** The names of the inputs that show text. */
   readonly texts: ReadonlySet<string>;

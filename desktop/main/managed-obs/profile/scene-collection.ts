@@ -62,8 +62,6 @@ export async function writeSceneCollectionToDisk(
       '[studio] vertical: every scene is portrait — synthesizing the default landscape scene so Main keeps a program',
     );
   }
-  // Maps the name that each input gets in the new scene file to its name in OBS's old scene file, for example `s4-mic`
-  // to `Mic`.
   const lastNames = new Map(
     [...canvases.main, ...canvases.vertical].flatMap((row) => {
       return [...currentInputNames(row, namesIn(sceneNameForId(row.id), last.sources))];

@@ -4,6 +4,7 @@
  */
 import { isRecord, listOf, recordOf } from '#shared/outside-data.ts';
 import { inputNames, type SceneCompiler } from '../scene-build/compile-for-obs.ts';
+import { type OldName, oldName, type OldNames } from '../scene-build/old-names.ts';
 import { ARTIFACT_SCENES, isManagedSceneName, sceneNameForId } from '../scene-name.ts';
 import type { SceneLike } from '../service-reads.ts';
 
@@ -13,11 +14,8 @@ export type Saved = Readonly<Record<string, unknown>>;
 export interface SourcesOfObs {
   /** The inputs, groups and scenes that OBS saved last, by name. */
   readonly last: ReadonlyMap<unknown, Saved>;
-  /**
-   * Maps the name that each input gets in the new scene file to its name in the old scene file, for example `s4-mic` to
-   * `Mic`.
-   */
-  readonly lastNames: ReadonlyMap<string, string>;
+  /** The inputs' names in the old scene file. */
+  readonly lastNames: OldNames;
   /**
    * Returns the name that an input gets in OBS. Usually that is `builtName`, but an input that several scenes share
    * keeps its old name.
@@ -59,13 +57,13 @@ export function isOwnScene(source: Saved): boolean {
 /** Adds the streamer's own scenes and groups to `sources`, which the app made from the service's scenes. */
 export function withSourcesOfObs(sources: readonly Saved[], given: SourcesOfObs): readonly Saved[] {
   const { last, lastNames, nameOf, list, hangs } = given;
-  const namesNow = new Map<unknown, string>([...lastNames].map(([name, lastName]) => [lastName, nameOf(name)]));
-  const nameNow = (lastName: unknown) => namesNow.get(lastName) ?? String(lastName);
+  const namesNow = new Map<OldName, string>([...lastNames].map(([name, lastName]) => [lastName, nameOf(name)]));
+  const nameNow = (lastName: string) => namesNow.get(oldName(lastName)) ?? lastName;
   const all = new Map(sources.map((source) => [source.name, source]));
   // A saved group may still hold a source that has made OBS hang. The app leaves such a source out.
   const hung = new Set(list.flatMap((row) => namesOfHung(row, hangs)));
   const itemsNow = (source: Holding, nameItem: Namer = () => undefined) =>
-    itemsOf(source).map((item) => ({ ...item, name: nameItem(item) ?? nameNow(item.name) }));
+    itemsOf(source).map((item) => ({ ...item, name: nameItem(item) ?? nameNow(String(item.name)) }));
   /**
    * Adds the saved source with this name to `all`. If the source is a scene or a group, everything in it is added too.
    */

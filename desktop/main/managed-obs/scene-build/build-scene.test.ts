@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { type ObsData, ObsRefusal } from '../connection/obs-client.ts';
 import { buildScene } from './build-scene.ts';
+import { oldName } from './old-names.ts';
 
 test('a build does not change an input that a group in another scene shows as well', async () => {
   const item = (sourceName: string, isGroup = false) => ({ sceneItemId: 1, sourceName, isGroup });
@@ -18,7 +19,7 @@ test('a build does not change an input that a group in another scene shows as we
   const input = { inputName: 's2-game', kind: 'window_capture', settings: { window: 'now' }, sourceId: 'game' };
   const scene = 'VeskStream-2';
   const ops = [{ op: 'ensureScene', scene } as const, { op: 'createInput', scene, ...input } as const];
-  await buildScene({ request }, { obsName: scene, ops }, { formerNames: new Map([['s2-game', 'Game']]) });
+  await buildScene({ request }, { obsName: scene, ops }, { formerNames: new Map([['s2-game', oldName('Game')]]) });
   const asked = request.mock.calls.map(([type]) => type);
   expect(asked).toContain('CreateInput');
   expect(asked).not.toContain('SetInputName');
