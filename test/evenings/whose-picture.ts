@@ -39,7 +39,8 @@ export class WhosePicture {
     const { seen, clock, ownObs } = this.stage;
     const isSeen = seen().some(({ at }) => at === clock.awakeNow);
     if (isSeen) this.#isObsStopped = this.is('OBS') && ownObs.running === 0;
-    this.#mayWantStudio = false;
+    // A Stop before viewers have seen anything leaves the hidden OBS running, and the next Go Live shows it.
+    this.#mayWantStudio &&= !isSeen;
   }
 
   studioMayBeWanted(): void {
