@@ -2,7 +2,7 @@
 import { sleep } from '#platform/os/sleep.ts';
 import type { ServiceScenes } from './service-scenes.ts';
 
-/** How long the app waits for an answer of the service before it goes on without the answer, in milliseconds. */
+/** How long the app waits for the service before it goes on without an answer. */
 const LONGEST_WAIT_MS = 1000;
 
 export type ActivateScene = ReturnType<typeof createActivateScene>;
@@ -12,9 +12,8 @@ export const soon = (telling: Promise<unknown>) => Promise.race([telling, sleep(
 export function createActivateScene(service: Pick<ServiceScenes, 'activate'>) {
   let latest = 0;
   /**
-   * Makes a scene the active scene at the service, and then shows it in OBS. The app waits at most a second for the
-   * service and for `building`, a rebuild of the scene, before it calls `show`. Resolves to false if another scene was
-   * chosen meanwhile.
+   * The service and `building`, a rebuild of the scene, delay `show` by a second at most. Resolves to false if another
+   * scene was chosen meanwhile.
    */
   return async (sceneId: number, show: () => Promise<boolean>, building?: Promise<unknown>): Promise<boolean> => {
     const turn = ++latest;

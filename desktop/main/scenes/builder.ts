@@ -1,6 +1,4 @@
-/**
- * Builds the service's scenes in the running OBS. Before that, the app takes over what the streamer has edited in OBS.
- */
+/** Builds the service's scenes in the running OBS, after taking over what the streamer has edited there. */
 import { errorText } from '#shared/error-text.ts';
 import { createInTurn } from '#shared/in-turn.ts';
 import type { Scene } from '#shared/scene-schema/scene.ts';
@@ -26,7 +24,6 @@ export interface BuilderWorld extends Pick<WriteBack, 'takeInEdits'> {
   readonly service: Pick<ServiceScenes, 'withEdits' | 'latest'>;
   readonly inObs: ScenesInObs;
   readonly missed: MissedPresses;
-  /** The web address of the service. */
   readonly baseUrl: string;
   readonly reapplySound: (done: string) => Promise<void>;
 }
@@ -40,28 +37,22 @@ const NOTHING: ReadonlySet<string> = new Set();
 
 export function createBuilder(world: BuilderWorld) {
   const { handle, obs, service, inObs, missed, baseUrl, reapplySound, takeInEdits } = world;
-  /** Remembers which version of a scene the app has built in OBS, so that it recognises the streamer's later edits. */
+  /** Whatever differs from the recorded scene afterwards counts as the streamer's edit. */
   const record = (sceneId: number, scene: Scene) => {
     const itemIds = handle.itemIds(sceneId);
     if (itemIds) inObs.recordBuild(sceneId, scene, itemIds);
   };
 
-  /**
-   * Runs builds of scenes and changes of overlays one at a time. Reading the streamer's edits from OBS isn't included,
-   * since it takes long in a large scene, and overlays should appear at once.
-   */
+  /** Builds and overlays wait for each other, but not for the reading of the streamer's edits, which can take long. */
   const changing = createInTurn();
 
   /**
-   * The scenes that the app couldn't finish in OBS because OBS opened another scene collection. The app builds these
-   * scenes again once OBS has reopened the collection with the service's scenes.
+   * Builds that broke off because OBS opened another scene collection. They run again once OBS has reopened the
+   * collection with the service's scenes.
    */
   const unfinished = new Map<number, () => Promise<void>>();
 
-  /**
-   * Builds a scene in OBS. `sceneNow` is called only when the build starts, so that the scene includes overlays that
-   * were just shown or hidden. Sources whose ids are in `leftOut` aren't built.
-   */
+  /** `sceneNow` is called only when the build starts, so that overlays shown or hidden just before are included. */
   const apply = async (sceneId: number, sceneNow: () => Scene, fromModel: boolean, leftOut = NOTHING) => {
     const signal = inObs.collection();
     const isHome = !inObs.isAway();
@@ -70,33 +61,25 @@ export function createBuilder(world: BuilderWorld) {
         const scene = sceneNow();
         const sources = scene.sources.filter(({ id }) => !leftOut.has(id));
         await handle.applyScene(sceneId, { ...scene, sources }, { activate: false, fromModel, signal });
-        // `applyScene` doesn't rebuild a scene that can be edited only in OBS, unless `fromModel` is true. The app
-        // notes the new version of a scene only after a rebuild.
+        // `applyScene` leaves a scene that can be edited only in OBS as it is, unless `fromModel` is true.
         if (!signal.aborted && (!isLiveManaged(scene) || fromModel)) record(sceneId, scene);
       });
     } catch (error) {
-      // The build may have stopped halfway. The app notes what OBS has now, so that missing sources don't look as if
-      // the streamer had deleted them.
+      // The build may have stopped halfway. Its missing sources must not look as if the streamer had deleted them.
       if (!signal.aborted) await takeInEdits(sceneId, { isTold: false });
       if (signal.aborted && isHome) unfinished.set(sceneId, () => apply(sceneId, sceneNow, fromModel, leftOut));
       throw error;
     }
   };
 
-  /**
-   * Returns true if the scene can be edited only in OBS, or if OBS has a scene of the same name whose contents the app
-   * doesn't know.
-   */
+  /** Also true if OBS has the scene, but the app doesn't know what it contains there. */
   const isObsOwn = async (sceneId: number, scene: Scene) => {
     if (inObs.shown(sceneId)) return inObs.isEditedOnlyInObs(sceneId, scene);
     const { scenes } = await obs.requestScenes();
     return scenes.some(({ name }) => parseManagedSceneId(name) === String(sceneId));
   };
 
-  /**
-   * Shows or hides an overlay in OBS. Resolves to false if the scene in OBS doesn't contain the overlay, or contains it
-   * only in a group.
-   */
+  /** Resolves to false if the scene in OBS doesn't contain the overlay, or contains it only in a group. */
   const toggle = async ({ sceneId, sourceId, visible }: Overlay): Promise<boolean> => {
     const sceneItemId = inObs.itemOf(sceneId, sourceId);
     if (sceneItemId === undefined) return false;
@@ -106,16 +89,12 @@ export function createBuilder(world: BuilderWorld) {
     return answer !== undefined;
   };
 
-  /**
-   * Shows or hides an overlay that `toggle` couldn't show or hide. Usually, OBS doesn't have the overlay, because the
-   * app builds scenes without their hidden overlays. To show the overlay, the app builds the scene again.
-   */
+  /** Scenes are built without their hidden overlays, so the scene is built again to show such an overlay. */
   const addOverlay = async ({ sceneId, sourceId, visible }: Overlay) => {
     const shown = inObs.shown(sceneId)?.scene;
     const known = [...(shown?.sources ?? []), ...(service.latest(sceneId)?.sources ?? [])];
     const source = known.find(({ id }) => id === sourceId);
-    // The app doesn't rebuild the scene if it has no record of the scene or the overlay, or if the scene can be edited
-    // only in OBS. It then only asks OBS to show or hide the overlay, which fails if OBS doesn't have the overlay.
+    // A scene that is unknown or can be edited only in OBS isn't rebuilt. `setOverlay` fails if OBS lacks the overlay.
     if (!shown || !source || inObs.isEditedOnlyInObs(sceneId, shown)) {
       await handle.setOverlay(sceneId, sourceId, visible, inObs.inputOf(sceneId, sourceId));
       return inObs.setVisible(sceneId, sourceId, visible);
@@ -126,8 +105,7 @@ export function createBuilder(world: BuilderWorld) {
       const others = scene.sources.filter(({ id }) => id !== sourceId);
       return { ...scene, sources: [...others, { ...source, visible }] };
     };
-    // The scene's other sources that OBS doesn't have either, for example because OBS has refused them. The app leaves
-    // them out when it rebuilds the scene to show the overlay.
+    // Other sources that OBS doesn't have either, for example because it has refused them, stay out.
     const missing = shown.sources.filter(({ id }) => id !== sourceId && inObs.itemOf(sceneId, id) === undefined);
     const leftOut = new Set(missing.map(({ id }) => id));
     await apply(sceneId, withOverlay, true, leftOut);
@@ -152,8 +130,7 @@ export function createBuilder(world: BuilderWorld) {
     for (const overlay of missed.all()) void setOverlay(overlay).catch(logUndone);
   };
   inObs.whenHome(() => {
-    // Finishes interrupted builds of scenes first. If the app read a half-built scene, it would think that the streamer
-    // had deleted the missing sources.
+    // Interrupted builds come first: the missing sources of a half-built scene would look deleted by the streamer.
     for (const build of unfinished.values()) void inObs.inTurn(build).catch(logHalfBuilt);
     unfinished.clear();
     catchUp();
@@ -165,18 +142,13 @@ export function createBuilder(world: BuilderWorld) {
     catchUp,
     build: (row: SceneRow, fromModel = false) =>
       inObs.inTurn(async () => {
-        // If `fromModel` is true, OBS doesn't have this scene. But other scenes in OBS may show the same inputs, so the
-        // app first reads the streamer's edits from all scenes that OBS has.
+        // OBS lacks the scene (`fromModel`), but other scenes may show the same inputs, so their edits are read first.
         for (const id of fromModel ? inObs.scenesWith() : [row.id]) await takeInEdits(id);
-        // The app doesn't rebuild a scene that can be edited only in OBS. But if the scene no longer exists in OBS,
-        // `fromModel` is true, and the app builds the scene again.
+        // A scene that can be edited only in OBS is rebuilt only if OBS has lost it (`fromModel`).
         const isOwn = !fromModel && (await isObsOwn(row.id, service.withEdits(row)));
         await apply(row.id, () => service.withEdits(row), !isOwn);
       }),
-    /**
-     * If OBS still has the scene from an earlier run of the app, and the scene equals the service's scene, the app
-     * treats it as just built.
-     */
+    /** A scene that OBS has kept from an earlier run counts as just built if it equals the service's scene. */
     adopt: (row: SceneRow) =>
       inObs.inTurn(async () => {
         if (inObs.shown(row.id)) return;

@@ -1,6 +1,6 @@
 /**
- * Finds the differences between two versions of a scene, field by field. The app can apply them to a third version
- * without undoing what other devices have changed in that version.
+ * Finds the differences between two versions of a scene, field by field. Applied to a third version, they leave alone
+ * what other devices have changed there.
  */
 import { isDeepStrictEqual } from 'node:util';
 import { recordOf } from '#shared/outside-data.ts';
@@ -8,39 +8,21 @@ import { fromBelow } from '#shared/scene-schema/from-below.ts';
 import type { Scene, SceneSource } from '#shared/scene-schema/scene.ts';
 import { restack } from './restack.ts';
 
-/**
- * The new value of each field that has changed in a scene. The keys come from `keyOf`, and the latest change comes
- * last.
- */
+/** The new value of each field that has changed, by `keyOf`. The latest change comes last. */
 export type Changes = ReadonlyMap<string, unknown>;
 
 const PLACE = ['x', 'y', 'w', 'h', 'visible', 'obsName', 'rerouteAudio', 'canvasId'] as const;
 type Field =
   | (typeof PLACE)[number]
-  /**
-   * Whether the scene contains a source. In `Changes`, the value is the source itself if it was added, or false if it
-   * was removed.
-   */
+  /** The value is the source itself if it was added, or false if it was removed. */
   | 'there'
-  /**
-   * A change of what a source shows. The change's value contains all fields of the source except its id, its `z` and
-   * the fields in PLACE.
-   */
+  /** What the source shows: all its fields except its id, its `z` and the fields in PLACE. */
   | 'shows'
-  /**
-   * The address of the web page that a source shows. It is a field of its own, so that a new address doesn't overwrite
-   * other changes of the source.
-   */
+  /** The address of the source's web page, apart from `shows`: a new address must not overwrite other changes. */
   | 'address'
-  /**
-   * A change of a source's place in the stack. The change's value contains the ids of all sources that lie below the
-   * source.
-   */
+  /** The source's place in the stack, as the ids of all sources below it. */
   | 'above'
-  /**
-   * Two marks of the scene: `obsRaw` lists the items that only OBS can show, and `liveManaged` says that the scene can
-   * be edited only in OBS.
-   */
+  /** `obsRaw` lists the items that only OBS can show. `liveManaged`: the scene can be edited only in OBS. */
   | 'marks';
 
 export const keyOf = (field: Field, sourceId = '') => `${field} ${sourceId}`;
@@ -50,9 +32,8 @@ export const visibility = (sourceId: string, visible: boolean): Changes =>
   new Map([[keyOf('visible', sourceId), visible]]);
 
 /**
- * Finds the changes between two versions of a scene. `takenOut` contains sources that the streamer removed earlier, as
- * they were at that time. If an undo has brought back such a source, the function compares the source with its version
- * in `takenOut`.
+ * `takenOut` has the sources that the streamer removed earlier, as they were then. If an undo brings back such a
+ * source, it is compared with that state.
  */
 export function changesBetween(from: Scene, to: Scene, takenOut: Iterable<SceneSource> = []): Changes {
   const changes = new Map<string, unknown>();
@@ -67,8 +48,7 @@ export function changesBetween(from: Scene, to: Scene, takenOut: Iterable<SceneS
     const { id, z } = source;
     if (!before.has(id)) {
       changes.set(keyOf('there', id), source);
-      // The service may have kept a removed source as a hidden source. If the streamer adds that source again, the
-      // service must therefore also learn whether the source is visible.
+      // If the source was removed before, the service may have kept it hidden, so it must also learn the visibility.
       changes.set(keyOf('visible', id), source.visible);
     }
     const old = before.get(id) ?? gone.get(id);
@@ -84,10 +64,7 @@ export function changesBetween(from: Scene, to: Scene, takenOut: Iterable<SceneS
   return changes;
 }
 
-/**
- * Returns what must change in the source `otherId` after the content of the source `sourceId` has changed. Both sources
- * show the same input of OBS.
- */
+/** Both sources show the same input of OBS, so new content of `sourceId` is also new content of `otherId`. */
 export const contentChanges = (changes: Changes, sourceId?: string, otherId?: string): Changes =>
   new Map(
     (['shows', 'address'] as const).flatMap((field) => {
@@ -96,10 +73,7 @@ export const contentChanges = (changes: Changes, sourceId?: string, otherId?: st
     }),
   );
 
-/**
- * Finds out how an added source differs from an older source that shows the same input of OBS. Returns the differences
- * as changes of the older source.
- */
+/** Both sources show the same input of OBS. Returns what the added source changes in the older source. */
 export function contentOfAdded(changes: Changes, addedId = '', older?: SceneSource): Changes {
   const added = changes.get(keyOf('there', addedId)) as SceneSource | false | undefined;
   if (!added || older?.type !== added.type) return new Map();
@@ -112,7 +86,7 @@ export function contentOfAdded(changes: Changes, addedId = '', older?: SceneSour
   return changesBetween(sceneWith(older), sceneWith(now));
 }
 
-/** Applies changes to a scene. Changes of sources that the scene no longer has are ignored. */
+/** Changes of sources that the scene no longer has are ignored. */
 export function withChanges(scene: Scene, changes: Changes): Scene {
   if (changes.size === 0) return scene;
   const there = byId(scene.sources);
@@ -134,10 +108,7 @@ function contentOf(source: SceneSource): object {
   return Object.fromEntries(Object.entries(others).filter(([field]) => !PLACE.some((each) => each === field)));
 }
 
-/**
- * Returns the address of the web page that a source shows. A page that the streamer has cropped in OBS is stored as a
- * source of the type `obs-native`, and its address lies in `nativeSettings`.
- */
+/** A page cropped in OBS is stored as an `obs-native` source, with its address in `nativeSettings`. */
 function addressOf(source: object): unknown {
   const { type, url, obsKind, nativeSettings } = recordOf(source);
   if (type === 'browser') return url;
@@ -175,10 +146,7 @@ function changed(source: SceneSource, changes: Changes): SceneSource {
   return { id, z, ...fields, ...content } as SceneSource;
 }
 
-/**
- * Moves the sources that were raised or lowered. Each of them comes directly above the highest source that should lie
- * below it.
- */
+/** Each source that was raised or lowered comes directly above the highest source that should lie below it. */
 function inOrder(sources: readonly SceneSource[], changes: Changes, isNew: (id: string) => boolean) {
   const moved = [...changes].filter(([key]) => key.startsWith(keyOf('above')));
   const ids = fromBelow(sources).flatMap(({ id }) => (changes.has(keyOf('above', id)) ? [] : [id]));

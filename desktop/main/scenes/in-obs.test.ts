@@ -18,7 +18,7 @@ test.each<[string, readonly string[], readonly number[]]>([
   for (const [index, device] of ['One', 'Two', undefined].entries()) {
     const scene: Scene = { version: 1, audio: { micLevel: 1, overlayLevel: 1 }, sources: cameras(device) };
     inObs.recordBuild(index + 1, scene, new Map([['studio-cam', 1]]));
-    // The streamer has deleted the first scene's webcam since the app built the scene.
+    // The streamer has since deleted the first scene's webcam.
     if (device === 'One') inObs.record(1, { scene: { ...scene, sources: [] }, items: new Map(), takenOut: new Map() });
   }
   const answers = seen.map((device) => inObs.takeDevice(device));

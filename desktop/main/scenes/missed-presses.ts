@@ -1,7 +1,4 @@
-/**
- * Remembers which overlays the streamer has shown or hidden in the app while OBS wasn't available. The app makes the
- * same changes in OBS later.
- */
+/** Remembers which overlays the streamer has shown or hidden while OBS wasn't available, so that OBS can catch up. */
 import { isRecord, listOf } from '#shared/outside-data.ts';
 import type { WithEdits } from '../managed-obs/index.ts';
 
@@ -21,10 +18,7 @@ export function createMissedPresses() {
     remove: (overlay: Overlay) => void presses.delete(keyOf(overlay)),
     has: (place: Omit<Overlay, 'visible'>) => presses.has(keyOf(place)),
     all: () => [...presses.values()],
-    /**
-     * The app remembers which overlays it still has to show or hide in OBS. Updates this memory from the scenes in
-     * `list`, because the streamer may have changed the same overlays again on another device.
-     */
+    /** What the service's `list` says counts, because the streamer may have pressed again on another device. */
     follow({ list }: Pick<ReturnType<WithEdits>, 'list'>): void {
       for (const [key, overlay] of presses) {
         const row = list.find(({ id }) => id === overlay.sceneId);

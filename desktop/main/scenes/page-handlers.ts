@@ -1,7 +1,4 @@
-/**
- * Answers the requests of the app's pages to switch to another scene in OBS, to rebuild a scene, and to show or hide
- * overlays.
- */
+/** Lets pages switch to another scene in OBS, rebuild a scene, and show or hide overlays. */
 import type { BridgeHandlers } from '#protocol/bridge.ts';
 import { finiteNumber } from '#shared/outside-data.ts';
 import { answering } from '../bridge/answers.ts';
@@ -12,12 +9,11 @@ import type { MissedPresses } from './missed-presses.ts';
 import type { ServiceScenes } from './service-scenes.ts';
 
 export interface PageHandlersWorld {
-  /** Returns the scenes of the running studio, or undefined if no studio runs. */
   readonly running: () => FollowedScenes | undefined;
   readonly ofAccount: () => ScenesOfAccount;
 }
 
-/** The scenes of one account, as this PC knows them. The app keeps them while another account is signed in. */
+/** One account's scenes, as this PC knows them. They are kept while another account is signed in. */
 export interface ScenesOfAccount {
   readonly service: ServiceScenes;
   readonly activateScene: ActivateScene;
@@ -27,7 +23,7 @@ export interface ScenesOfAccount {
 export function pageHandlers({ running, ofAccount }: PageHandlersWorld) {
   const show = (sceneId: number) => {
     const studio = running();
-    // If the studio has ended since the press, it notes that its OBS couldn't show the scene.
+    // A studio that has ended since the press notes which scene it couldn't show.
     return async () => (await (running() ?? studio)?.show(sceneId)) ?? false;
   };
   const build = async (sceneId: number): Promise<boolean> => {
@@ -44,8 +40,7 @@ export function pageHandlers({ running, ofAccount }: PageHandlersWorld) {
     'studio.applyScene': answering(async ({ id, activate }) => {
       const sceneId = requireSceneId(id);
       const building = build(sceneId);
-      // OBS shows the scene after its rebuild. But if the rebuild hasn't begun within a second, OBS shows the old
-      // version of the scene in the meantime.
+      // OBS shows the scene after its rebuild, or the old version first if the rebuild doesn't begin within a second.
       if (activate !== false) await ofAccount().activateScene(sceneId, show(sceneId), building);
       return { ok: true as const, applied: await building };
     }),

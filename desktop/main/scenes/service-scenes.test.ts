@@ -16,10 +16,7 @@ const sceneOf = (...sources: SceneSource[]): Scene => {
 };
 const ok = (data: unknown) => ({ ok: true, status: 200, data });
 
-/**
- * Makes a fake service with one scene. `trouble` can replace the service's answer. Status 0 stands for an answer that
- * got lost after the service had stored the scene.
- */
+/** `trouble` can replace the service's answer. Status 0: the answer got lost after the scene was stored. */
 function serviceWith(first: Scene, trouble: (method: string, scene: Scene) => ReturnType<ApiFetch> | undefined) {
   const state = { scene: first, active: 0, orders: 0 };
   const apiFetch: ApiFetch = async (path, { method = 'GET', body } = {}) => {
@@ -51,8 +48,7 @@ test('a write whose answer got lost is repeated without undoing what the phone h
   scenes.note(1, move(5));
   const written = scenes.write(1);
   await vi.advanceTimersByTimeAsync(1000);
-  // On the phone, the streamer moves source b to y = 3. The service already has source a at x = 5, to which the
-  // streamer has moved it in OBS.
+  // The service has stored the move of source a in OBS, and on the phone the streamer has moved source b since.
   state.scene = sceneOf(page('a', { x: 5 }), page('b', { y: 3 }));
   scenes.note(1, move(0));
   await vi.advanceTimersByTimeAsync(5000);

@@ -1,7 +1,4 @@
-/**
- * Shows a scene of the studio when the streamer presses its keys, even while a game has the keyboard. Other programs
- * don't get these keys as long as a studio runs.
- */
+/** Shows a scene of the studio when the streamer presses its keys, even while a game has the keyboard. */
 import type { ShellDesktop } from '#platform/shell/shell.ts';
 import type { BridgeHandlers } from '#protocol/bridge.ts';
 import { errorText } from '#shared/error-text.ts';
@@ -19,9 +16,9 @@ export interface HotkeysWorld {
 }
 
 export function createHotkeys({ desktop, preferences, runningObs, quitting }: HotkeysWorld) {
-  /** The keys that the app has registered with Windows, each with the name of the scene that they show. */
+  /** From the keys that Windows has given the app to the names of their scenes. */
   const registered = new Map<string, string>();
-  /** The reason why a scene's keys could not be registered, by the scene's name. */
+  /** Why the keys of a scene could not be registered, by the scene's name. */
   const failures = new Map<string, string>();
   const stored = () => normalizeHotkeyMap(preferences.readPrefs().sceneHotkeys);
 
@@ -46,7 +43,7 @@ export function createHotkeys({ desktop, preferences, runningObs, quitting }: Ho
     failures.clear();
   };
 
-  /** Registers the stored keys with Windows while a studio runs, and releases all keys when no studio runs. */
+  /** The app holds the keys only while a studio runs, because other programs don't get them meanwhile. */
   const apply = () => {
     release();
     if (!runningObs() || quitting.aborted) return;

@@ -1,7 +1,4 @@
-/**
- * Lists the scenes of the studio's OBS, and adds overlays to them, while that OBS isn't running. For that, the app
- * reads and changes OBS's files.
- */
+/** Lists the scenes of the studio's OBS and adds overlays to them in OBS's files, while that OBS isn't running. */
 import type { AddedOverlay, OverlayPlaces } from '#protocol/bridge-records.ts';
 import type { Result } from '#protocol/result.ts';
 import { errorText } from '#shared/error-text.ts';
@@ -19,7 +16,7 @@ import { type NewOverlayPage, overlayDefaults, overlaySettings } from './overlay
 
 type Json = SavedCollection['collection'];
 
-/** Lists the saved scenes in the order in which OBS shows them. */
+/** In the order in which OBS shows the scenes. */
 export function listScenes(baseDir: string): Result<OverlayPlaces> {
   const saved = readActiveCollection(baseDir);
   if (!saved.ok) return saved;
@@ -40,7 +37,7 @@ export function injectOverlay(baseDir: string, page: NewOverlayPage): Result<Add
   const sources = sourcesOf(collection);
   const names = sources.flatMap(({ name }) => filledText(name) ?? []);
   const inputName = resolveOverlayInputName(names, page.overlay);
-  // If an overlay got the name of another source, OBS would show the wrong source or drop one of them.
+  // If two sources had the same name, OBS would show the wrong source or drop one of them.
   const isTaken = sources.some(({ id, name }) => name === inputName && id !== 'browser_source');
   if (isTaken) return refusal('name_conflict');
   const box = overlayDefaults(page.overlay, sizeOf(canvasOfCollection(baseDir, path, collection)), page.size);

@@ -1,7 +1,4 @@
-/**
- * Writes an overlay into a saved scene collection of OBS: a source with the overlay's page, and an item that shows the
- * source in a scene.
- */
+/** Writes an overlay into a saved scene collection: a source with its page, and an item that shows the source. */
 import type { Result } from '#protocol/result.ts';
 import { finiteNumber, isRecord, listOf, recordOf } from '#shared/outside-data.ts';
 import { refusal } from '../../bridge/answers.ts';
@@ -11,21 +8,19 @@ type Json = Readonly<Record<string, unknown>>;
 
 export interface InjectedSource {
   readonly sceneName: string;
-  /**
-   * The name of the overlay's source in OBS. The caller makes sure that no source of another kind has the same name.
-   */
+  /** The caller makes sure that no source of another kind has the same name. */
   readonly inputName: string;
   readonly settings: Json;
   readonly box: OverlayBox;
 }
 
 /**
- * What has happened to the overlay. "created": its source is new. "reused": its source existed, but not in the scene.
- * "refreshed": the scene already had it.
+ * "created": the overlay's source is new. "reused": the source existed, but not in the scene. "refreshed": the scene
+ * already had it.
  */
 export type InjectAction = 'created' | 'reused' | 'refreshed';
 
-/** OBS writes the number 2 for "fit into the box and keep the proportions", and 5 for the top left corner. */
+/** OBS's numbers for "fit into the box and keep the proportions" and for the top left corner. */
 const SCALE_INNER = 2;
 const TOP_LEFT = 5;
 
@@ -72,8 +67,7 @@ function withNewItem(scene: Json, name: string, box: OverlayBox): Json {
   const item = { name, visible: true, ...place };
   const counter = finiteNumber(scene.id_counter);
   if (counter === undefined) return { ...scene, items: [...items, item] };
-  // Gives the overlay's item in the scene its own id. Otherwise OBS may give it the id of another item, and later
-  // remove the wrong item.
+  // Without an id of its own, the item may get that of another item from OBS, which later removes the wrong one.
   const id = Math.max(counter, ...items.map((each) => finiteNumber(recordOf(each).id) ?? 0)) + 1;
   return { ...scene, id_counter: id, items: [...items, { ...item, id }] };
 }

@@ -14,32 +14,24 @@ import type { NewOverlayPage } from './overlay-source.ts';
 import { addOverlayToScene } from './running-studio.ts';
 
 export interface OverlaysWorld {
-  /** The web address of the service, without a slash at the end. */
+  /** Without a slash at the end. */
   readonly baseUrl: string;
   readonly runningObs: () => ObsControls | undefined;
-  /** Returns true while the studio runs, and also while it is starting. */
+  /** Also true while the studio is starting. */
   readonly isStudioUp: () => boolean;
-  /** Returns the folder from which the studio's OBS runs. */
   readonly obsBaseDir: () => Promise<string>;
 }
 
 export function overlayHandlers({ baseUrl, runningObs, isStudioUp, obsBaseDir }: OverlaysWorld) {
-  // Adds one overlay at a time. If the streamer presses twice, both presses would otherwise find the scene without the
-  // overlay, and it would be added twice.
+  // One overlay at a time: two quick presses would both find the scene without the overlay, and add it twice.
   const inTurn = createInTurn();
 
-  /**
-   * Changes OBS's files with `act`, or returns an error if the studio's OBS is running. A running OBS would overwrite
-   * the changes when it ends.
-   */
+  /** A running OBS would overwrite the changes of its files when it ends. */
   const whileClosed = async <Details>(act: (baseDir: string) => Result<Details>): Promise<Result<Details>> => {
     const baseDir = await obsBaseDir();
     return isStudioUp() ? refusal('studio_running') : act(baseDir);
   };
-  /**
-   * Changes OBS's files only if they contain the streamer's own scenes. The app writes all other scenes anew at each
-   * start of the studio.
-   */
+  /** Only the streamer's own scenes: the app writes all other scenes anew at each start of the studio. */
   const inOwnScenes = <Details>(act: (baseDir: string) => Result<Details>) =>
     whileClosed((baseDir) => (managedScenesState(baseDir).seeded ? act(baseDir) : refusal('not_local_mode')));
 

@@ -9,10 +9,7 @@ import { type NewOverlayPage, overlayDefaults, overlaySettings } from './overlay
 
 type Obs = Pick<ObsControls, 'ask' | 'listInputs' | 'videoSettings'>;
 
-/**
- * Adds an overlay to a scene. If the scene already has the overlay, only its page is updated, and it stays where the
- * streamer has put it.
- */
+/** If the scene already has the overlay, only its page is updated, and it stays where the streamer has put it. */
 export const addOverlayToScene = answering(async (obs: Obs, page: NewOverlayPage): Promise<Result<AddedOverlay>> => {
   const { sceneName } = page;
   const inputs = await obs.listInputs();
@@ -28,15 +25,14 @@ export const addOverlayToScene = answering(async (obs: Obs, page: NewOverlayPage
     const answer = await obs.ask(request, { sceneName, ...input, sceneItemEnabled: true });
     const sceneItemId = finiteNumber(answer.sceneItemId) ?? null;
     const sceneItemTransform = { positionX: box.x, positionY: box.y };
-    // If OBS refuses the position, the app ignores the error: the overlay is visible, only in another place.
+    // If OBS refuses the position, the overlay is still visible, only in another place.
     await obs.ask('SetSceneItemTransform', { sceneName, sceneItemId, sceneItemTransform }).catch(() => undefined);
     return { ok: true, via: 'live', action, inputName, sceneItemId };
   };
   if (!existing) return place('CreateInput', { inputName, inputKind: 'browser_source', inputSettings }, 'created');
 
   await obs.ask('SetInputSettings', { inputName, inputSettings, overlay: true });
-  // Asks OBS whether the scene already has the overlay. If OBS doesn't answer, nothing is added, since the scene might
-  // get the overlay twice.
+  // If OBS doesn't answer, nothing is added, because the scene might get the overlay twice.
   const { sceneItems } = await obs.ask('GetSceneItemList', { sceneName });
   const item = listOf(sceneItems)
     .map(recordOf)

@@ -5,11 +5,11 @@ import { errorText } from '#shared/error-text.ts';
 import { filledText, finiteNumber, isRecord, listOf, parseJson, recordOf } from '#shared/outside-data.ts';
 import type { PlacedOverlay, PlacementSnapshot } from './snapshot.ts';
 
-/** The remembered scene collections, by name. The collection that the app has seen last comes first. */
+/** By the collection's name. The collection seen last comes first. */
 export type PlacementMemory = ReadonlyMap<string, RememberedCollection>;
 
 export interface RememberedCollection {
-  /** When the app last saw the scene collection, in milliseconds since 1970. */
+  /** In milliseconds since 1970. */
   readonly seenAt: number;
   readonly scenes: readonly { readonly sceneName: string }[];
   readonly sources: readonly PlacedOverlay[];
@@ -18,10 +18,7 @@ export interface RememberedCollection {
 export const MAX_REMEMBERED_COLLECTIONS = 20;
 export const MEMORY_TTL_MS = 30 * 24 * 60 * 60 * 1000;
 
-/**
- * Remembers what OBS's open scene collection contains. If the app could read only a part of it, an earlier record of
- * the same collection stays.
- */
+/** If the app could read only a part of the open collection, an earlier record of it stays. */
 export function updateMemory(memory: PlacementMemory, snapshot: PlacementSnapshot, now: number): PlacementMemory {
   const { current } = snapshot.collections;
   const next = new Map([...memory].filter(([, { seenAt }]) => now - seenAt <= MEMORY_TTL_MS));
@@ -37,10 +34,7 @@ export function updateMemory(memory: PlacementMemory, snapshot: PlacementSnapsho
 
 const latestFirst = (memory: PlacementMemory) => [...memory].sort(([, a], [, b]) => b.seenAt - a.seenAt);
 
-/**
- * Reads from a file which scene collections the app has seen in OBS, and which overlays they contain. Returns an empty
- * map if the file is missing or damaged.
- */
+/** Empty if the file is missing or damaged. */
 export function readPlacementMemory(path: string): PlacementMemory {
   try {
     const stored = recordOf(recordOf(parseJson(readFileSync(path, 'utf8'))).collections);
@@ -51,7 +45,6 @@ export function readPlacementMemory(path: string): PlacementMemory {
   }
 }
 
-/** Reads one remembered scene collection. Leaves out overlays that lack a scene, a name or a token. */
 function readEntry({ seenAt, scenes, sources }: Readonly<Record<string, unknown>>): RememberedCollection {
   const hasNames = (source: unknown): source is PlacedOverlay => {
     const { sceneName, sourceName, token } = recordOf(source);

@@ -15,7 +15,7 @@ vi.spyOn(console, 'log').mockReturnValue();
 const agent = { app: 'VeskStream', version: '1', platform: 'win' } as const;
 const render = 'https://service.example/o/render?t=';
 
-/** Makes a fake OBS with one open scene collection. It refuses to read a scene or an input whose content is null. */
+/** OBS refuses to read a scene or an input whose content is null. */
 function obsWith(scenes: Record<string, string[] | null>, pages: Record<string, string | null>, collections = ['One']) {
   const answers: Record<string, (name: unknown) => object | null | undefined> = {
     GetSceneCollectionList: () => ({ sceneCollections: collections, currentSceneCollectionName: 'One' }),
@@ -82,7 +82,7 @@ test('collections of any name are remembered through a restart, for 30 days', ()
   memory = readPlacementMemory(path);
   expect([...memory.keys()]).toEqual(['One', '__proto__', '2024']);
 
-  // If the app could read only a part of a scene collection, the earlier complete record stays.
+  // The complete record of a scene collection stays if the app could later read only a part of it.
   expect(updateMemory(memory, seen('One', { partial: true, scenes: [] }), 9).get('One')).toMatchObject({ seenAt: 2 });
   expect([...updateMemory(memory, seen('New'), MEMORY_TTL_MS + 1).keys()]).toEqual(['New', 'One', '__proto__']);
   const body = reportBody(seen('One'), memory, { now: 10, connected: true, agent });

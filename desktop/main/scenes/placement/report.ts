@@ -1,6 +1,6 @@
 /**
- * Writes the report that tells the service which scenes contain its overlays. The report says how long ago the app saw
- * an overlay, not when, since the clocks of the PC and the service may differ.
+ * Writes the report that tells the service which scenes contain its overlays. It says how long ago the app saw an
+ * overlay, not when, because the clocks of the PC and the service may differ.
  */
 import type { PlatformWord } from '#platform/os/platform-word.ts';
 import type { PlacementMemory } from './memory.ts';
@@ -14,7 +14,7 @@ export interface Agent {
 
 interface Telling {
   readonly now: number;
-  /** Whether the app is connected to a running studio. */
+  /** Whether a studio runs. */
   readonly connected: boolean;
   readonly agent: Agent;
 }

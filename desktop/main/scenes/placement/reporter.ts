@@ -40,7 +40,7 @@ export function createPlacementReporter({ enumerate, apiFetch, loadMemory, saveM
   const heartbeat = createAlarm(look);
   const retry = createAlarm(look);
 
-  // Sends one report at a time. Otherwise an earlier report could arrive after the message that withdraws it.
+  // One report at a time: an earlier report could arrive after the message that withdraws it.
   const inTurn = createInTurn();
   const push = (connected: boolean): Promise<boolean> =>
     inTurn(async () => {
@@ -51,10 +51,7 @@ export function createPlacementReporter({ enumerate, apiFetch, loadMemory, saveM
       return ok;
     });
 
-  /**
-   * Reads from OBS which scenes contain overlays, and tells the service. Resolves to true if the service has accepted
-   * the report.
-   */
+  /** Resolves to true if the service has accepted the report. */
   const report = async (): Promise<boolean> => {
     const snapshot = await enumerate();
     if (isOver) return false;
@@ -92,24 +89,16 @@ export function createPlacementReporter({ enumerate, apiFetch, loadMemory, saveM
 
   return {
     start: look,
-    /**
-     * Tells the service which scenes contain overlays, 2 seconds after the first change in OBS. The app doesn't wait
-     * until the streamer has finished editing.
-     */
+    /** Reports 2 seconds after the first change in OBS, without waiting until the streamer has finished editing. */
     notify: () => debounce.set(DEBOUNCE_MS),
-    /**
-     * Tells the service now which scenes contain overlays, unless a page has asked for that in the last 3 seconds. If a
-     * report is already under way, the next report follows a moment later.
-     */
+    /** Does nothing if a page has asked in the last 3 seconds. If a report is under way, another follows shortly. */
     async refreshNow(): Promise<{ ok: true; ran: boolean; reason?: string }> {
       if (performance.now() - forcedAt < FORCE_MIN_MS) return { ok: true, ran: false, reason: 'debounced' };
       forcedAt = performance.now();
       await run();
       return { ok: true, ran: true };
     },
-    /**
-     * Tells the service that the studio has stopped. Resolves once the service has answered or the request has failed.
-     */
+    /** Resolves once the service has answered, or the request has failed. */
     async stop(): Promise<void> {
       isOver = true;
       for (const alarm of [debounce, heartbeat, retry]) alarm.cancel();
@@ -118,7 +107,7 @@ export function createPlacementReporter({ enumerate, apiFetch, loadMemory, saveM
   };
 }
 
-/** Makes a timer that rings once. If it is set again while it runs, nothing changes. */
+/** Rings once. Setting the alarm again while it runs changes nothing. */
 function createAlarm(ring: () => void) {
   let timer: NodeJS.Timeout | undefined;
   return {

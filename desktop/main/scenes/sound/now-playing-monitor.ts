@@ -1,7 +1,4 @@
-/**
- * Lets the streamer hear the songs that a page of the service plays in OBS. The page's sound then goes both to the
- * stream and to the streamer's headphones.
- */
+/** Lets the streamer, and not only viewers, hear the songs that a page of the service plays in OBS. */
 import type { Result } from '#protocol/result.ts';
 import { asText, filledText } from '#shared/outside-data.ts';
 import { answering, refusal } from '../../bridge/answers.ts';
@@ -13,10 +10,7 @@ const PAGE = '/o/render';
 export interface Monitoring {
   readonly exists: boolean;
   readonly inputNames: readonly string[];
-  /**
-   * The word with which OBS says who hears the page that plays songs: the stream, the streamer, or both. Empty if there
-   * is no such page or OBS doesn't answer.
-   */
+  /** OBS's word for who hears the songs: viewers, the streamer or both. Empty if OBS plays none or doesn't answer. */
   readonly monitorType: string;
   readonly rerouteAudio: boolean;
 }
@@ -25,10 +19,7 @@ export const NOT_MONITORED: Monitoring = { exists: false, inputNames: [], monito
 
 interface MonitoredPages {
   readonly action: 'set' | 'existing';
-  /**
-   * Several inputs in OBS can show the page that plays songs. This field names the first of them, and `inputNames`
-   * names all.
-   */
+  /** The first of `inputNames`: several inputs can show the page that plays songs. */
   readonly inputName: string;
   readonly inputNames: readonly string[];
   readonly monitorType: string;
@@ -77,10 +68,7 @@ export async function nowPlayingMonitoringStatus(obs: ObsControls, givenToken: u
 
 const tokenOf = (given: unknown) => (filledText(given) ?? '').trim();
 
-/**
- * Finds the inputs that play songs. The app recognises them by the address of their page, since the streamer may have
- * given them any name.
- */
+/** The inputs are recognised by the address of their page, because the streamer may have given them any name. */
 async function findPlayers(obs: ObsControls, token: string): Promise<Player[]> {
   const players: Player[] = [];
   for (const { name, kind } of token === '' ? [] : await obs.listInputs()) {
@@ -92,10 +80,6 @@ async function findPlayers(obs: ObsControls, token: string): Promise<Player[]> {
   return players;
 }
 
-/**
- * Asks OBS whether it plays an input to the streamer, to the stream, or to both. Resolves to undefined if OBS doesn't
- * answer.
- */
 async function monitorTypeOf(obs: ObsControls, inputName: string): Promise<string | undefined> {
   return obs.ask('GetInputAudioMonitorType', { inputName }).then(
     ({ monitorType }) => filledText(monitorType),
@@ -103,10 +87,7 @@ async function monitorTypeOf(obs: ObsControls, inputName: string): Promise<strin
   );
 }
 
-/**
- * Returns true if the address belongs to the service's page with the given token. If the address can't be parsed, it
- * only has to contain the token somewhere.
- */
+/** In an address that can't be parsed, the token may stand anywhere. */
 export function isOverlayUrlFor(url: string, token: string): boolean {
   if (!url.includes(PAGE)) return false;
   if (!URL.canParse(url)) return url.includes(token);

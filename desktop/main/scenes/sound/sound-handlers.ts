@@ -1,7 +1,4 @@
-/**
- * Lets the app's windows make music audible: viewers then hear the music that the app plays, and the streamer hears the
- * songs that a web page inside the studio plays.
- */
+/** Lets viewers hear the music that the app plays, and the streamer the songs that a page in the studio plays. */
 import type { BridgeHandlers } from '#protocol/bridge.ts';
 import { refusal } from '../../bridge/answers.ts';
 import type { ObsControls } from '../../managed-obs/index.ts';
@@ -16,7 +13,7 @@ import { NOT_MONITORED, nowPlayingMonitoringStatus, setNowPlayingMonitoring } fr
 
 export interface SoundWorld {
   readonly runningObs: () => ObsControls | undefined;
-  /** Returns true while the studio runs, and also while it is starting. */
+  /** Also true while the studio is starting. */
   readonly isStudioUp: () => boolean;
   /** The path of the program file that runs the app. */
   readonly ownProgram: string;
@@ -24,8 +21,7 @@ export interface SoundWorld {
 }
 
 export function soundHandlers({ runningObs, isStudioUp, ownProgram, platform = process.platform }: SoundWorld) {
-  // OBS gets the music of this app through an input of the type "Application Audio Capture", which exists only on
-  // Windows.
+  // OBS has inputs of the type "Application Audio Capture" only on Windows.
   const isSupported = platform === 'win32';
   const exeName = isSupported ? musicCaptureExeName(ownProgram) : '';
   const studio = () => {

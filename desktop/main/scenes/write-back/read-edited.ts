@@ -1,6 +1,6 @@
 /**
- * Asks the studio for a scene that the streamer has edited there. If the studio doesn't send the scene, the app reads
- * it from the file in which the studio has saved its scenes since the edit.
+ * Reads a scene that the streamer has edited in the studio. If OBS doesn't send the scene, the app takes it from OBS's
+ * file, provided that OBS has saved the file since the edit.
  */
 import { errorText } from '#shared/error-text.ts';
 import { type ObsControls, type ObsScene, readSavedScene } from '../../managed-obs/index.ts';
@@ -15,10 +15,7 @@ export interface SceneReaderWorld {
   readonly obsBaseDir: () => Promise<string>;
 }
 
-/**
- * Reads a scene that was last edited at `editedAt`, in milliseconds since 1970. Fails if OBS doesn't send the scene and
- * hasn't saved it to its file since the edit.
- */
+/** `editedAt` is in milliseconds since 1970. Fails if OBS neither sends the scene nor has saved it since the edit. */
 export async function readEdited(
   { obs, obsBaseDir }: SceneReaderWorld,
   sceneName: string,
@@ -29,7 +26,7 @@ export async function readEdited(
   } catch (error) {
     console.warn(`[studio] reverse-sync: live read failed, falling back to disk: ${errorText(error)}`);
   }
-  // The app checks whether OBS still has the scene, since OBS's file may contain a scene that the streamer has removed.
+  // OBS's file may still contain a scene that the streamer has removed.
   const { scenes } = await obs.requestScenes();
   const { baseWidth, baseHeight } = await obs.ask('GetVideoSettings');
   const canvas = { w: Number(baseWidth), h: Number(baseHeight) };

@@ -1,36 +1,25 @@
-/**
- * Decides when the app reads an edited scene from OBS and sends the edits to the service: usually a second after the
- * last edit.
- */
+/** Decides when edits in OBS are read and sent to the service: usually a second after the last edit. */
 import type { Changes } from '../changes.ts';
 
 const DEFAULT_DEBOUNCE_MS = 1000;
-/**
- * The longest time after an edit before the app reads the scene from OBS, even if the streamer keeps moving an item.
- */
+/** Counted from the first edit, because the streamer may keep moving an item. */
 const LONGEST_WAIT_MS = 5000;
 const RETRY_MS = 5000;
-/**
- * The longest pause between two updates at the service for a scene that keeps changing, such as a scene with a clock.
- */
+/** Between two writes of a scene that keeps changing, such as a scene with a clock. */
 const LONGEST_PAUSE_MS = 60_000;
 /**
- * While a scene keeps changing, the service gets the changes only from time to time. After CALM_MS without a change,
- * the service gets the next change at once again. CALM_MS must exceed LONGEST_WAIT_MS, because the app may notice
- * changes only every LONGEST_WAIT_MS.
+ * After this time without a change, the next change is written at once. It must exceed LONGEST_WAIT_MS, because the app
+ * may notice changes only every LONGEST_WAIT_MS.
  */
 const CALM_MS = 8000;
 
 export interface SyncWorld {
-  /**
-   * Reads the scene from OBS. Resolves to false if the app must read the scene again later, because some edits may be
-   * missing.
-   */
+  /** Resolves to false if some edits may be missing, so that the scene must be read again. */
   readonly look: (sceneId: number) => Promise<boolean>;
   readonly write: (sceneId: number) => Promise<void>;
 }
 
-/** Describes a scene in which the same fields keep changing, for example because it contains a clock. */
+/** A scene in which the same fields keep changing, for example because it contains a clock. */
 interface Stir {
   readonly fields: Changes;
   readonly since: number;
@@ -46,15 +35,9 @@ export function createReverseSync(world: SyncWorld) {
     return scene;
   };
   return {
-    /**
-     * Notes an edit in OBS. The app reads the scene a second after the last edit, or without delay if the edit is
-     * urgent.
-     */
+    /** An urgent edit is read without delay. */
     notify: (sceneId: number, isUrgent = false) => sceneOf(sceneId).notify(isUrgent),
-    /**
-     * Sends changes that were made in OBS to the service. If the same fields of a scene keep changing, the service gets
-     * them only from time to time.
-     */
+    /** If the same fields of a scene keep changing, the service gets them ever more rarely. */
     writeInTime: (sceneId: number, changes: Changes) => sceneOf(sceneId).writeInTime(changes),
     cancelAll(): void {
       for (const scene of scenes.values()) scene.cancel();
@@ -87,10 +70,6 @@ function syncScene(sceneId: number, { look, write }: SyncWorld) {
     else if (!isSeen) lookAfter(RETRY_MS);
   };
 
-  /**
-   * Sends the changes of a scene to the service. If the same fields keep changing, the app waits longer before each
-   * further update.
-   */
   const writeInTime = (changes: Changes) => {
     if (isOver || changes.size === 0) return;
     const now = performance.now();

@@ -17,10 +17,7 @@ const sceneAt = (place: object): Scene => {
 };
 const NOWHERE = { pos: { x: 0, y: 0 }, scale: { x: 1, y: 1 }, align: 5, visible: true };
 
-/**
- * Sets up a service that has one scene with one game capture. `items` returns what OBS reports each time the app reads
- * the scene.
- */
+/** `items` returns what OBS reports each time the app reads the scene. */
 function startWriteBack(items: () => ObsScene['items']) {
   let atService = sceneAt({});
   const apiFetch: ApiFetch = async (_path, { body } = {}) => {
