@@ -14,7 +14,7 @@ export type Changes = ReadonlyMap<string, unknown>;
 const PLACE = ['x', 'y', 'w', 'h', 'visible', 'obsName', 'rerouteAudio', 'canvasId'] as const;
 type Field =
   | (typeof PLACE)[number]
-  /** The value is the source itself if it was added, or false if it was removed. */
+  /** In `Changes`, the value is the source itself if it was added, or false if it was removed. */
   | 'there'
   /** What the source shows: all its fields except its id, its `z` and the fields in PLACE. */
   | 'shows'

@@ -34,7 +34,7 @@ export interface LastSource {
 
 export function createFollower(world: FollowWorld) {
   const { handle, obs, service, inObs, showScene, setOverlay, build, reapplySound, missed, lastSource, isOver } = world;
-  /** What OBS has refused to show (true) or hide (false). It isn't asked again until the scene is rebuilt. */
+  /** Overlays that OBS has refused to show (true) or hide (false). The app asks again after a rebuild of the scene. */
   const refused = new Map<string, boolean>();
   let defaultSceneBySource: unknown;
 

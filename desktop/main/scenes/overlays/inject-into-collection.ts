@@ -67,7 +67,7 @@ function withNewItem(scene: Json, name: string, box: OverlayBox): Json {
   const item = { name, visible: true, ...place };
   const counter = finiteNumber(scene.id_counter);
   if (counter === undefined) return { ...scene, items: [...items, item] };
-  // Without an id of its own, the item may get that of another item from OBS, which later removes the wrong one.
+  // Without an id here, OBS may give the item the id of another item, and later remove the wrong item.
   const id = Math.max(counter, ...items.map((each) => finiteNumber(recordOf(each).id) ?? 0)) + 1;
   return { ...scene, id_counter: id, items: [...items, { ...item, id }] };
 }
