@@ -26,10 +26,7 @@ test('without Windows, pages learn that players can’t be reached, and no helpe
 
 const SNAP = { id: 'a.exe', status: 'Playing', title: 'Song', hasArt: true };
 
-/**
- * Simulates a PC on which two music players run: "a.exe" and the app's own player. The returned function `ask` sends
- * the app a request as a page does.
- */
+/** Two music players run: "a.exe" and the app's own player. The function `ask` sends a request as a page does. */
 function setUp(more: Partial<Supervisor> = {}) {
   const told: unknown[] = [];
   const tell =

@@ -12,12 +12,8 @@ import { sessionIsSelf } from './song-requests/session-target.ts';
 import type { SongRequests } from './song-requests/song-requests.ts';
 
 export interface HandlersWorld {
-  /** Whether the app can reach the music players of this PC. */
   readonly isSupported: boolean;
-  /**
-   * Returns the helper program that reaches the music players, and starts it if it isn't running. Returns undefined on
-   * a system where the helper program can't run.
-   */
+  /** Starts the helper program for music players if it isn't running. Undefined on a system where it can't run. */
   readonly helper: () => Supervisor | undefined;
   readonly onStream: OnStream;
   readonly songRequests: SongRequests;
@@ -32,10 +28,7 @@ const UNSUPPORTED = refusal('unsupported_platform');
 
 export function localMediaHandlers(world: HandlersWorld): LocalMediaHandlers {
   const { isSupported, helper, onStream, songRequests, selfIds } = world;
-  /**
-   * Returns a handler for requests of pages. The handler calls `answer` with the helper program, which reaches the
-   * music players. An empty `sessionId` stands for the player that Windows calls current.
-   */
+  /** An empty `sessionId` stands for the player that Windows calls current. */
   const withHelper =
     <Answer>(answer: (supervisor: Supervisor, sessionId: string, request: Request) => Answer | Promise<Answer>) =>
     async (request: Request | undefined): Promise<Answer | Refusal> => {
@@ -75,7 +68,7 @@ export function localMediaHandlers(world: HandlersWorld): LocalMediaHandlers {
     }),
     'media.local.watch': withHelper((supervisor, sessionId) => {
       supervisor.watch(sessionId);
-      // When a page begins to follow a music player, viewers also see which song it plays.
+      // Viewers then also see which song the player plays.
       void onStream.arm(supervisor, sessionId);
       return { ok: true, watching: sessionId };
     }),

@@ -1,16 +1,14 @@
 /**
- * Splits the output of the helper program for music players into messages. Each line is one JSON object. A line with a
- * song's cover is so long that it may arrive in several pieces.
+ * Splits the output of the helper program into messages. Each line is one JSON object. A line with a song's cover is so
+ * long that it may arrive in several pieces.
  */
 import { parseJson, recordOf } from '#shared/outside-data.ts';
 
 export interface Frames {
   readonly frames: readonly Readonly<Record<string, unknown>>[];
-  /**
-   * The unfinished last line from the helper program for music players. It must be put before the next piece of output.
-   */
+  /** The unfinished last line, which must be put before the next piece of output. */
   readonly carry: string;
-  /** How many lines from the helper program for music players contain no JSON object. */
+  /** How many lines contain no JSON object. */
   readonly bad: number;
 }
 

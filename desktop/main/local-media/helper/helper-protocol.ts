@@ -1,10 +1,7 @@
-/**
- * Defines the messages between the app and the helper program that reaches Windows' music players. Each message is one
- * line with a JSON object.
- */
+/** The messages between the app and the helper program for music players. Each message is a line with a JSON object. */
 import type { MediaCapabilities } from '#protocol/local-media.ts';
 
-/** Names the music player that a command is about. An empty text stands for the player that Windows calls current. */
+/** An empty text stands for the player that Windows calls current. */
 interface OfSession {
   readonly session: string;
 }
@@ -20,10 +17,7 @@ export type LocalMediaHelperCommand = { readonly id?: number } & (
   | { readonly cmd: 'setVolume'; readonly pid: number; readonly volume: number }
 );
 
-/**
- * A music player as the helper program reports it. `status` is Windows' own word, and a newer Windows may use new
- * words.
- */
+/** `status` is Windows' own word, and a newer Windows may use new words. */
 export interface HelperSession {
   readonly id: string;
   readonly status: string;
@@ -35,25 +29,25 @@ export interface HelperSnapshot extends HelperSession {
   readonly artist: string;
   readonly album: string;
   readonly hasArt: boolean;
-  /** The music player's position in the song, in seconds. */
+  /** In seconds. */
   readonly position: number | null;
-  /** When the music player last reported its position, in milliseconds since 1970. That may be minutes ago. */
+  /** When the player last reported its position, in milliseconds since 1970. That may be minutes ago. */
   readonly positionAt: number | null;
   readonly duration: number | null;
 }
 
-/** Describes one entry in Windows' volume mixer, for example a music player. */
+/** An entry in Windows' volume mixer, for example a music player. */
 export interface MixerRow {
   readonly pid: number;
   readonly name: string;
   readonly path: string;
-  /** The volume of this entry in Windows' volume mixer, from 0 to 1. It is -1 if the volume can't be read. */
+  /** From 0 to 1, or -1 if the volume can't be read. */
   readonly volume: number;
-  /** The number 1 means that this entry in Windows' volume mixer is playing sound. Other numbers mean silence. */
+  /** 1 means that the program is playing sound. Other numbers mean silence. */
   readonly state: number;
 }
 
-/** The answers of the helper program for music players, by command. Each answer also has the `id` of its command. */
+/** By command. Each answer also has the `id` of its command. */
 export interface HelperReplies {
   readonly ping: object;
   readonly watch: { readonly watching: string };
@@ -72,7 +66,7 @@ export type LocalMediaHelperFrame =
   | ({ readonly t: 'reply'; readonly id: number | null; readonly ok: true } & HelperReplies[keyof HelperReplies])
   | {
       readonly t: 'poll';
-      /** When the helper program looked at the music players, in milliseconds since 1970. */
+      /** In milliseconds since 1970. */
       readonly ts: number;
       readonly currentId: string;
       readonly sessions: readonly HelperSession[];

@@ -20,7 +20,7 @@ afterEach(() => {
   rmSync(folder, { recursive: true });
 });
 
-/** A fake helper program for music players. The test writes its output and reads what the app sends to it. */
+/** The test writes the program's output, and reads what the app sends to the program. */
 class PaperHelper extends EventEmitter {
   readonly pid = 4711;
   readonly stdin = new PassThrough();
@@ -32,7 +32,7 @@ class PaperHelper extends EventEmitter {
     this.stdout.write(`${JSON.stringify(frame)}\r\n`);
   }
 
-  /** Returns all commands that the app has sent to the helper program for music players since the last call. */
+  /** All commands that the app has sent since the last call. */
   commands(): unknown[] {
     const lines = String(this.stdin.read() ?? '').split('\n');
     return lines.filter(Boolean).map((line) => JSON.parse(line) as unknown);

@@ -1,7 +1,4 @@
-/**
- * Controls the PC's music players and their volume through the helper program. Every request gets an answer and none
- * throws an error. Changes in the players are reported as events.
- */
+/** Controls music players and their volume through the helper program. Each request gets an answer, and none throws. */
 import type { LocalMediaEvent, MediaHelperStatus } from '#protocol/local-media.ts';
 import type { Refusal } from '#protocol/result.ts';
 import { filledText } from '#shared/outside-data.ts';
@@ -12,25 +9,17 @@ import { createHelperProcess, type Frame, type HelperProgram } from './helper-pr
 import type { LocalMediaHelperCommand, TransportVerb } from './helper-protocol.ts';
 
 const REQUEST_TIMEOUT_MS = 8000;
-/**
- * How long the app waits for a song's cover. The time is longer than for other requests, since the helper program for
- * music players may have to make the picture smaller.
- */
+/** Longer than for other requests, because the helper program may have to make the picture smaller. */
 const ART_TIMEOUT_MS = 12_000;
 
-/**
- * What the helper program for music players has answered, or the reason why no answer came. The app hasn't checked the
- * fields of the answer yet.
- */
+/** Nobody has checked the fields of the answer yet. */
 export type HelperAnswer = ({ readonly ok: true } & Frame) | Refusal;
 
-/** Controls the PC's music players. An empty `sessionId` stands for the player that Windows calls current. */
+/** An empty `sessionId` stands for the player that Windows calls current. */
 export interface Supervisor {
   readonly start: () => void;
   readonly stop: () => Promise<void>;
-  /**
-   * Chooses the music player about which events are reported. The choice stays when the helper program is restarted.
-   */
+  /** Chooses the player about which events are reported, also after a restart of the helper program. */
   readonly watch: (sessionId: string) => void;
   readonly sessions: () => Promise<HelperAnswer>;
   readonly snapshot: (sessionId: string) => Promise<HelperAnswer>;
@@ -55,8 +44,7 @@ export function createSupervisor(program: HelperProgram, onEvent: (event: LocalM
     },
     onFrame(frame) {
       if (frame.t === 'reply') pending.get(Number(frame.id))?.(readReply(frame));
-      // The app looks for changes only in the helper program's regular reports. An answer to a command contains less
-      // data, so a music player could seem to be gone.
+      // An answer to a command contains less data than a poll, so a music player could seem to be gone.
       if (frame.t === 'poll') differ.push(frame, Date.now()).forEach(onEvent);
     },
     onEnd: (error) => pending.forEach((settle) => settle(refusal(error))),

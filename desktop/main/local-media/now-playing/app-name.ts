@@ -1,7 +1,7 @@
 /** Turns the id under which Windows lists a music player into the name that streamers know. */
 import { INSTALLED_APP_ID } from '#platform/os/app-id.ts';
 
-/** The names of well-known music players, by their Windows id in lower case. */
+/** By the id that the player has on Windows, in lower case. */
 const KNOWN_APPS = new Map(
   Object.entries({
     'spotify.exe': 'Spotify',
@@ -46,7 +46,7 @@ const KNOWN_APPS = new Map(
   }),
 );
 
-/** Returns the name of a music player. The name of an unknown player is made from its id. */
+/** The name of an unknown player is made from its id. */
 export function humanizeAppId(appId: string): string {
   const id = appId.trim();
   const known = KNOWN_APPS.get(id.toLowerCase());
@@ -55,10 +55,7 @@ export function humanizeAppId(appId: string): string {
   return titleCase(packaged || splitWords(id.replace(/\.(?:exe|com|bat)$/i, ''))) || id;
 }
 
-/**
- * Returns the package name from the id of an app from the Microsoft Store, for example "SpotifyAB.SpotifyMusic" from
- * "SpotifyAB.SpotifyMusic_zpdnekdrzrea0!Spotify".
- */
+/** "SpotifyAB.SpotifyMusic_zpdnekdrzrea0!Spotify" gives "SpotifyAB.SpotifyMusic". */
 export function packageName(packagedId: string): string {
   return packagedId.replace(/!.*$/s, '').replace(/_.*$/s, '');
 }

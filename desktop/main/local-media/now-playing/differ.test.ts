@@ -18,8 +18,7 @@ test('each change is reported once, and the first poll reports everything', () =
   expect(push(poll(null), 7000)).toEqual([{ type: 'track-change', ts: 7000, snapshot: null }]);
   expect(push(poll(null), 8000)).toEqual([]);
   expect(push(poll(song), 8500)).toMatchObject([{ type: 'track-change' }, { previous: null }, { type: 'timeline' }]);
-  // Simulates a restart of the helper program. The streamer has closed the music player meanwhile, and the app must
-  // report that.
+  // The helper program restarts. The streamer has closed the music player meanwhile, which must be reported.
   reset();
   expect(push(poll(null), 9000)).toMatchObject([{ type: 'sessions-change' }, { type: 'track-change', snapshot: null }]);
 });

@@ -8,10 +8,7 @@ import { createOnStream } from './on-stream.ts';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-/**
- * Sets up a music player that takes a second for each answer, and has the cover of a song only `coverAfterMs` after the
- * title.
- */
+/** The player takes a second for each answer, and has the cover of a song only `coverAfterMs` after the title. */
 function play(coverAfterMs: number) {
   const pushed: object[] = [];
   const apiFetch: ApiFetch = async (_path, request) => {

@@ -1,7 +1,4 @@
-/**
- * Shows viewers which song the streamer's music player plays. They see the title at once, and the cover as soon as the
- * player has it.
- */
+/** Shows viewers which song the streamer's player plays: the title at once, the cover as soon as the player has it. */
 import { sleep } from '#platform/os/sleep.ts';
 import type { ApiFetch } from '#protocol/api-result.ts';
 import type { LocalMediaEvent, LocalMediaSnapshot, NowPlayingPush } from '#protocol/local-media.ts';
@@ -17,27 +14,21 @@ export interface OnStream extends Pick<MediaPusher, 'disarm' | 'state'> {
   readonly onEvent: (event: LocalMediaEvent, helper: Supervisor) => void;
 }
 
-/**
- * How long the app waits before it asks the music player for the cover again, since many players have the title first
- * and the cover a moment later.
- */
+/** Many players have the title first, and the cover a moment later. */
 const COVER_AGAIN_MS = 2000;
 const COVER_TRIES = 6;
 
 export function createOnStream(apiFetch: ApiFetch): OnStream {
   const pusher = createMediaPusher(apiFetch);
-  /** The song that plays now, or null if the music has ended. */
+  /** Null if the music has ended. */
   let latest: LocalMediaSnapshot | null = null;
 
-  /**
-   * Asks the music player for the cover of a song several times, until the cover is there or viewers see another song.
-   */
   const followCover = async (helper: Supervisor, snapshot: LocalMediaSnapshot) => {
     const key = trackKey(snapshot);
     for (let tries = 1; tries <= COVER_TRIES && pusher.shows(key); tries++) {
       const art = await readArt(helper, snapshot.sessionId);
       if (art) return void pusher.noteArt(key, art.artBase64);
-      // Removes the cover of the previous song, which must not stay beside the new title.
+      // The cover of the previous song must not stay beside the new title.
       if (tries === 1) pusher.noteArt(key, '');
       await sleep(COVER_AGAIN_MS);
     }
@@ -48,12 +39,10 @@ export function createOnStream(apiFetch: ApiFetch): OnStream {
       const armed = pusher.arm(sessionId, null);
       const before = latest;
       const answer = await readSnapshot(helper, sessionId, { withArt: true });
-      // While a slow music player answered, the streamer may have stopped showing its songs to viewers, or may have
-      // picked another player.
+      // While the player answered, the streamer may have taken it off the stream, or picked another player.
       const now = pusher.state();
       if (!answer.ok || !now.armed || now.sessionId !== sessionId) return armed;
-      // While the app waited for the music player's answer, the streamer may have skipped to another song. Viewers then
-      // already see the title of the new song.
+      // If the streamer has skipped to another song meanwhile, viewers already see its title.
       if (latest !== before) return armed;
       pusher.arm(sessionId, answer.snapshot);
       if (!answer.snapshot.artBase64) void followCover(helper, answer.snapshot);
@@ -70,9 +59,6 @@ export function createOnStream(apiFetch: ApiFetch): OnStream {
   };
 }
 
-/**
- * Asks a music player which song it plays. If `withArt` is true, the result includes the cover, if the player has one.
- */
 export async function readSnapshot(
   helper: Supervisor,
   sessionId: string,

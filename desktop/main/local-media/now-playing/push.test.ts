@@ -30,7 +30,6 @@ interface Pushed {
   readonly artBase64?: string;
 }
 
-/** Sets up a fake service that takes `answersAfterMs` to answer each request. */
 function setUp(answersAfterMs = 10) {
   const pushes: Pushed[] = [];
   const apiFetch: ApiFetch = async (_path, request) => {

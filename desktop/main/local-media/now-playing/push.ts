@@ -1,6 +1,6 @@
 /**
- * Tells the service which song viewers should see. That happens a second after a change, so that many changes at once
- * need only one request, and every 10 seconds while nothing changes.
+ * Tells the service which song viewers should see: a second after a change, so that many changes at once need only one
+ * request, and every 10 seconds while nothing changes.
  */
 import type { ApiFetch } from '#protocol/api-result.ts';
 import type { LocalMediaEvent, LocalMediaSnapshot, NowPlayingPush } from '#protocol/local-media.ts';
@@ -11,23 +11,14 @@ const DEBOUNCE_MS = 1000;
 const HEARTBEAT_MS = 10_000;
 
 export interface MediaPusher {
-  /**
-   * Begins to show a music player's songs to viewers. Without a `snapshot`, viewers see a new player's song only after
-   * the next change in that player.
-   */
+  /** Without a `snapshot`, viewers see a new player's song only after the next change in that player. */
   readonly arm: (sessionId: string, snapshot: LocalMediaSnapshot | null) => { ok: true } & NowPlayingPush;
-  /**
-   * Stops showing songs to viewers. Resolves when the app has told the service that nothing plays any more, or has
-   * failed to do so.
-   */
+  /** Resolves once the app has told the service that nothing plays any more, or has failed to do so. */
   readonly disarm: () => Promise<void>;
   readonly onEvent: (event: LocalMediaEvent) => void;
-  /** Returns true if viewers see the song for which `key` stands. */
+  /** Whether viewers see the song with this `trackKey`. */
   readonly shows: (key: string) => boolean;
-  /**
-   * Sets the cover of the song for which `key` stands. An empty text stands for no cover. Returns false if viewers see
-   * another song by now.
-   */
+  /** An empty text stands for no cover. Returns false if viewers see another song by now. */
   readonly noteArt: (key: string, artBase64: string) => boolean;
   readonly state: () => { readonly armed: boolean; readonly sessionId: string };
 }
@@ -44,7 +35,7 @@ interface PushBody {
   readonly duration: number | null;
   readonly updatedAt: number;
   readonly canSeek?: boolean;
-  /** The cover of the song. The text is empty if the song has no cover, and left out if the cover hasn't changed. */
+  /** Empty if the song has no cover, and left out if the cover hasn't changed. */
   readonly artBase64?: string;
 }
 
@@ -52,14 +43,11 @@ export function createMediaPusher(apiFetch: ApiFetch): MediaPusher {
   let isArmed = false;
   let sessionId = '';
   let snap: LocalMediaSnapshot | null = null;
-  /** The song's cover that the next request to the service contains. Null if that request leaves the cover as it is. */
+  /** The cover for the next request. Null if that request leaves the cover as it is. */
   let art: string | null = null;
   let debounce: NodeJS.Timeout | undefined;
   let heartbeat: NodeJS.Timeout | undefined;
-  /**
-   * Settles when no request about songs is on its way to the service any more. Undefined if no request is on its way
-   * now.
-   */
+  /** Settles when no request is on its way to the service any more. */
   let sending: Promise<void> | undefined;
   let isDirty = false;
   let goodbye: PushBody | undefined;
@@ -146,15 +134,14 @@ export function createMediaPusher(apiFetch: ApiFetch): MediaPusher {
       if (event.type === 'timeline') {
         const { position, duration, status, ts } = event;
         if (snap) snap = { ...snap, position, duration, status, updatedAt: ts };
-        // A new position in the song needs no request of its own, since the next regular request to the service
-        // contains it.
+        // The next regular request contains the new position.
         return;
       }
       if (event.type === 'sessions-change') return;
       if (event.type === 'status-change') snap = event.snapshot;
       else if (event.snapshot) {
         snap = event.snapshot;
-        // If the music player hasn't sent the song's cover yet, the app calls `noteArt` with the cover a little later.
+        // If the player hasn't sent the cover yet, `noteArt` gets it a little later.
         art = snap.artBase64 || (snap.hasArt ? null : '');
       } else {
         snap &&= { ...snap, status: 'closed', title: '', artist: '', album: '' };

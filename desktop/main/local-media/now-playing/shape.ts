@@ -8,37 +8,32 @@ import type {
 import { asText, filledText, finiteNumber, recordOf } from '#shared/outside-data.ts';
 import { humanizeAppId } from './app-name.ts';
 
-/** The largest cover that the app sends to the service, in characters of Base64 text. */
+/** The largest cover that the app sends to the service, in characters. */
 const ART_MAX_BASE64 = 100 * 1024;
-/**
- * The largest cover that the helper program for music players may send, in bytes. Its Base64 text is then shorter than
- * ART_MAX_BASE64.
- */
+/** The largest cover that the helper program may send. Its Base64 text is shorter than ART_MAX_BASE64. */
 export const ART_MAX_BYTES = 72 * 1024;
 
 const STATUSES: readonly MediaStatus[] = ['closed', 'opened', 'changing', 'stopped', 'playing', 'paused'];
 
-/** Reads what a music player is doing. If a newer Windows uses an unknown word, the result is "unknown". */
+/** A newer Windows may use unknown words. */
 export function normalizeStatus(value: unknown): MediaStatus {
   const word = textOf(value).trim().toLowerCase();
   return STATUSES.find((status) => status === word) ?? 'unknown';
 }
 
-/** Returns a value as a list, since PowerShell may write a list with a single entry as the entry itself. */
+/** PowerShell may write a list with a single entry as the entry itself. */
 export function asArray(value: unknown): readonly unknown[] {
   if (value == null) return [];
   return Array.isArray(value) ? value : [value];
 }
 
-/** Reads the list of music players from a message of the helper program. */
 export function shapeSessions(frame: unknown): LocalMediaSessionRow[] {
   const { sessions, currentId } = recordOf(frame);
   const rows = new Map<string, LocalMediaSessionRow>();
   for (const session of asArray(sessions)) {
     const { id: rawId, status, can } = recordOf(session);
     const id = textOf(rawId).trim();
-    // The app can't control a music player without an id. If Windows lists a player twice, the result contains the
-    // player only once.
+    // A player without an id can't be controlled, and Windows may list a player twice.
     if (!id || rows.has(id)) continue;
     rows.set(id, {
       id,
@@ -51,10 +46,7 @@ export function shapeSessions(frame: unknown): LocalMediaSessionRow[] {
   return [...rows.values()];
 }
 
-/**
- * Reads which song a music player plays, and how far the song has got. `playedUntilMs` is the present time, like
- * `nowMs`, but ignores any change of the PC's clock during the song.
- */
+/** `playedUntilMs` is the present time, like `nowMs`, but ignores any change of the PC's clock during the song. */
 export function shapeSnapshot(raw: unknown, nowMs: number, playedUntilMs = nowMs): LocalMediaSnapshot | null {
   const snap = recordOf(raw);
   const sessionId = textOf(snap.id).trim();
@@ -79,10 +71,7 @@ export function shapeSnapshot(raw: unknown, nowMs: number, playedUntilMs = nowMs
   };
 }
 
-/**
- * Returns the present position in a song: the position that the music player last reported, plus the time since that
- * report. If the sum is past the song's end, returns only the reported position.
- */
+/** Adds the time since the player reported its position, unless the sum is past the song's end. */
 function movedOn(position: number, playedMs: number, duration: number): number {
   const moved = position + Math.max(0, playedMs) / 1000;
   return duration > 0 && moved > duration ? position : moved;
@@ -93,7 +82,7 @@ export interface Artwork {
   readonly artMime: string;
 }
 
-/** Reads a cover from the music player's answer. Returns null if there is no cover, or if it is too large. */
+/** Null if there is no cover, or if the cover is too large. */
 export function shapeArt(reply: unknown): Artwork | null {
   const { b64, mime } = recordOf(reply);
   const artBase64 = filledText(b64)?.trim();

@@ -1,7 +1,4 @@
-/**
- * Picks the music player that the app pauses or makes quieter for viewers' song requests. Viewers also see which song
- * this player plays.
- */
+/** Picks the music player that the app pauses or makes quieter for song requests, and whose songs viewers see. */
 import type { LocalMediaEvent, MediaPolicyView } from '#protocol/local-media.ts';
 import type { Supervisor } from '../helper/supervisor.ts';
 import type { OnStream } from '../now-playing/on-stream.ts';
@@ -13,7 +10,7 @@ import { type LocalMediaSettings, NOT_ACCEPTED } from './songs.ts';
 export interface AnchorWorld {
   readonly engine: MediaPolicyEngine;
   readonly perform: Performer['perform'];
-  /** Returns the helper program that reaches the music players, and starts it if it isn't running. */
+  /** Starts the helper program for music players if it isn't running. */
   readonly helper: () => Supervisor | undefined;
   readonly onStream: OnStream;
   readonly selfIds: () => readonly string[];
@@ -22,10 +19,7 @@ export interface AnchorWorld {
 export interface Anchor {
   readonly observe: (players: Extract<LocalMediaEvent, { readonly type: 'sessions-change' }>) => void;
   readonly setSettings: (settings: LocalMediaSettings) => Promise<void>;
-  /**
-   * Picks another music player once Windows has called that player current for long enough. Call this function
-   * regularly.
-   */
+  /** To be called regularly, because a player is picked only once Windows has called it current for long enough. */
   readonly keepUp: () => void;
   readonly view: () => Pick<MediaPolicyView, 'mode' | 'ack' | 'autoTarget'>;
 }
@@ -33,29 +27,26 @@ export interface Anchor {
 export function createAnchor({ engine, perform, helper, onStream, selfIds }: AnchorWorld): Anchor {
   const autoTarget = createAutoTarget(selfIds);
   let settings = NOT_ACCEPTED;
-  /** The ids of the music players that Windows lists. */
+  /** The ids of the players that Windows lists. */
   let listed: readonly string[] = [];
   let onStreamId = '';
 
-  /**
-   * Returns the id of the music player that the app pauses or makes quieter for song requests, or an empty text if
-   * there is none.
-   */
+  /** Empty if there is no player to pause or make quieter. */
   const target = (): string => {
     if (!settings.ack) return '';
     if (settings.mode === 'manual') return settings.pickedId;
     const wanted = autoTarget.target();
     const { sessionId, yielded, ducked } = engine.state();
-    // During a song request, Windows names the app's own music player as the current player. The app still follows the
-    // streamer's player, so that the streamer's music can go on after the request.
+    // During a song request, Windows calls the app's own player current. The app still follows the streamer's player,
+    // whose music must go on after the request.
     const mustStay = listed.includes(sessionId) && (wanted === '' || yielded || ducked);
     return mustStay ? sessionId : wanted;
   };
 
   const anchor = async () => {
-    // Restores the volume of the previous music player before the app turns to another player.
+    // Restores the volume of the previous player before the app turns to another player.
     await perform(engine.setSettings(target(), settings));
-    // The streamer may have picked another music player while the app waited, so the app looks up the choice again.
+    // The streamer may have picked another player meanwhile.
     const { sessionId } = engine.state();
     const pushed = onStream.state();
     const isPushed = pushed.armed && pushed.sessionId === sessionId;
@@ -74,8 +65,7 @@ export function createAnchor({ engine, perform, helper, onStream, selfIds }: Anc
     },
     async setSettings(newSettings) {
       settings = newSettings;
-      // Starts the helper program, which lets the app pause the streamer's music, or make it quieter, for song
-      // requests. The streamer must first have agreed that the app may control the music (`ack`).
+      // The app needs the helper program to control the music, to which the streamer must first have agreed (`ack`).
       if (settings.ack && (settings.mode === 'auto' || settings.pickedId !== '')) helper();
       await anchor();
     },

@@ -10,17 +10,14 @@ const SEED = Number(process.env.SEED ?? 1);
 const SCENARIOS = Number(process.env.SCENARIOS ?? 40);
 const EVENING_MS = 20 * 60_000;
 const LAST_EVENT_MS = EVENING_MS - 100_000;
-/**
- * How many seconds the test gives the app to pause or start the music. The app needs up to 5 seconds to notice a song
- * request, and a music player needs up to 4 seconds to obey.
- */
+/** The app needs up to 5 seconds to notice a song request, and a music player up to 4 seconds to obey. */
 const PATIENCE_S = 15;
 
-/** The functions of the clock that the test controls. `setImmediate` stays real, so that promises can settle. */
+/** `setImmediate` stays real, so that promises can settle. */
 const CLOCKS = ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'] as const;
 afterEach(() => void vi.useRealTimers());
 
-/** The faults for which the test looks. A fault counts only if it lasts longer than PATIENCE_S seconds. */
+/** A fault counts only if it lasts longer than PATIENCE_S. */
 const WRONGS: Readonly<Record<string, (evening: Evening) => boolean>> = {
   'nothing sounds': ({ music, isRequestPlaying, isRequestWaiting }) =>
     !music.isPlaying && !isRequestPlaying() && (music.isWanted || isRequestWaiting()),
@@ -30,10 +27,7 @@ const WRONGS: Readonly<Record<string, (evening: Evening) => boolean>> = {
     music.isOpen && music.level < 1 && !isRequestPlaying() && !isRequestWaiting(),
 };
 
-/**
- * Plays one evening with song requests. Returns the first fault with everything that led to it, or undefined if the
- * evening went well.
- */
+/** Returns the first fault with everything that led to it, or undefined if the evening went well. */
 async function play(seed: number): Promise<string | undefined> {
   const random = seededRandom(seed);
   const evening = createEvening({

@@ -2,10 +2,7 @@
 import type { ApiFetch } from '#protocol/api-result.ts';
 
 export interface QueueHold {
-  /**
-   * Asks the service to keep viewers' song requests waiting, or, if `isOn` is false, to let them play. Resolves when
-   * the service has answered or the request has failed.
-   */
+  /** Resolves once the service has answered, or the request has failed. */
   readonly set: (isOn: boolean) => Promise<void>;
   readonly release: () => Promise<void>;
 }
@@ -15,18 +12,12 @@ const AGAIN_MS = 3000;
 export function createQueueHold(apiFetch: ApiFetch): QueueHold {
   let wanted = false;
   let isTold = true;
-  /**
-   * Whether the service keeps song requests waiting. The value stays true until the service has confirmed that song
-   * requests can play again.
-   */
+  /** Stays true until the service has confirmed that song requests can play again. */
   let isHeld = false;
   let sending: Promise<void> | undefined;
   let again: NodeJS.Timeout | undefined;
 
-  /**
-   * Tells the service whether song requests must wait. Sends one message at a time, so that an old message can't arrive
-   * after a newer message.
-   */
+  /** Sends one message at a time, so that an old message can't arrive after a newer message. */
   const tell = async () => {
     while (!isTold) {
       isTold = true;
@@ -35,7 +26,7 @@ export function createQueueHold(apiFetch: ApiFetch): QueueHold {
       if (hold || ok) isHeld = hold;
     }
     sending = undefined;
-    // If the service didn't get the message that song requests may play again, the app repeats the message.
+    // If the service didn't get the message that song requests may play again, the app repeats it.
     if (isHeld && !wanted) again = setTimeout(() => void set(false), AGAIN_MS).unref();
   };
 

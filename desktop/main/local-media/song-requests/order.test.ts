@@ -47,10 +47,7 @@ test('a release that failed is repeated until the service accepts it', async () 
   expect(heard).toEqual([{ hold: true }, { hold: false }, { hold: false }, { hold: false }]);
 });
 
-/**
- * Sets up a music player whose volume Windows remembers. Each call of `start` stands for a new start of the app with
- * the same preferences.
- */
+/** Windows remembers the player's volume. Each call of `start` is a new start of the app with the same preferences. */
 function setUpMixer() {
   const player = { isOpen: true, volume: 0.8 };
   let duckedPlayers: unknown;
@@ -109,7 +106,7 @@ test('a player that was closed while it was quiet gets its own volume back once 
   player.isOpen = true;
   await vi.advanceTimersByTimeAsync(6000);
   expect(player.volume).toBe(0.8);
-  // If the app is restarted before it has restored the music player's volume, it restores the volume after the restart.
+  // If the app ends before it has restored the player's volume, it does so after its next start.
   await request();
   player.isOpen = true;
   vi.clearAllTimers();
@@ -145,10 +142,7 @@ test.each([
   expect(player.view('b')).toBeUndefined();
 });
 
-/**
- * Sets up the music player "a", which plays and should pause during song requests. The service and the player take
- * `answersAfterMs` to answer.
- */
+/** The music player "a" plays, and should pause during song requests. */
 async function setUpPerformer({ policy = 'pause-immediately' as MediaPolicy, answersAfterMs = 0 } = {}) {
   const engine = createMediaPolicy();
   const player = createPlayer();
@@ -196,8 +190,7 @@ test('the music plays on if a request is cancelled just as the song ends, and th
   const { engine, player, control, tellService, perform, look } = await setUpPerformer(slow);
   void perform(engine.setQueue({ playing: false, queued: 1 }));
   await vi.advanceTimersByTimeAsync(55_000);
-  // The song is about to end. The app pauses the music player before the next song begins, so that the waiting song
-  // request can play.
+  // The song is about to end, so the app pauses the player for the waiting request.
   void look();
   void perform(engine.setQueue({ playing: false, queued: 0 }));
   player.see({ ...playing, position: 59 });

@@ -1,7 +1,4 @@
-/**
- * Pauses the streamer's music player or changes its volume, and makes song requests wait at the service, as the rules
- * for song requests have decided.
- */
+/** Carries out what `policy.ts` has decided: controls the music player, and makes song requests wait at the service. */
 import { volumePctToLevel } from '../helper/arguments.ts';
 import type { Supervisor } from '../helper/supervisor.ts';
 import type { Ducking } from './ducking.ts';
@@ -23,24 +20,17 @@ export interface PerformerWorld {
 
 export interface Performer {
   readonly perform: (actions: readonly MediaPolicyAction[]) => Promise<void>;
-  /**
-   * Checks what the music player is doing, and then pauses it, lets it play or changes its volume if a song request
-   * makes that necessary.
-   */
+  /** Sees what the music player is doing, and carries out what follows from that. */
   readonly look: () => Promise<void>;
 }
 
 export function createPerformer(world: PerformerWorld): Performer {
   const { engine, player, queueHold, ducking, helper, selfIds } = world;
 
-  /**
-   * Carries out what the app has decided for song requests. The app controls the music player before it writes to the
-   * service, since the service may answer slowly.
-   */
+  /** The music player comes before the service, which may answer slowly. */
   const perform = async (actions: readonly MediaPolicyAction[]): Promise<void> => {
     await Promise.all(actions.filter((action) => action.type !== 'hold').map(tellPlayer));
-    // While the app waited for the music player, the decision whether song requests must wait may have changed. The
-    // service gets only the latest decision.
+    // While the player obeyed, another decision may have been made. The service gets only the latest decision.
     if (actions.some(({ type }) => type === 'hold')) await queueHold.set(engine.state().holding);
   };
 
@@ -70,8 +60,7 @@ export function createPerformer(world: PerformerWorld): Performer {
       const answer = await helper()?.control(sessionId, 'pause');
       return answer?.ok === true && answer.applied === true;
     });
-    // The music player counts as paused as soon as the app has sent a pause, so the app applies the rules for song
-    // requests again. If an earlier pause is still on its way, the app sends no second pause.
+    // The player counts as paused from now on, so the app decides again.
     if (isSent) void look();
     await paused;
   };

@@ -1,5 +1,5 @@
 /**
- * Knows what the streamer's music player is doing. A player counts as paused as soon as the app has told it to pause,
+ * Knows what the streamer's music player is doing. The player counts as paused as soon as the app has told it to pause,
  * so that the app doesn't send a second pause.
  */
 import { steadyNow } from '#platform/os/steady-clock.ts';
@@ -7,35 +7,26 @@ import type { LocalMediaEvent, LocalMediaSnapshot } from '#protocol/local-media.
 import { trackKey } from '../now-playing/differ.ts';
 import type { PlayerView } from './policy.ts';
 
-/** How long a music player may still report that it plays after it has confirmed a pause, in milliseconds. */
+/** How long a player may still report that it plays after it has confirmed a pause. */
 const SHOWN_WITHIN_MS = 5000;
 
-/** An event about a single music player, and not about the list of players. */
+/** About a single player, and not about the list of players. */
 export type PlayerEvent = Exclude<LocalMediaEvent, { readonly type: 'sessions-change' }>;
 
 export interface Player {
-  /** Takes an event about a music player. Returns true if the player has gone on to another song. */
+  /** Returns true if the player has gone on to another song. */
   readonly see: (event: PlayerEvent) => boolean;
-  /**
-   * Returns what the music player `sessionId` is doing, or null if that player is gone. Returns undefined if the app
-   * doesn't know, because it last heard from another player.
-   */
+  /** Null if the player is gone. Undefined if the app doesn't know, because it last heard from another player. */
   readonly view: (sessionId: string) => PlayerView | null | undefined;
-  /**
-   * Calls `pause` unless a pause is already on its way. Resolves once the music player has obeyed (`pause` resolves to
-   * true) or refused.
-   */
+  /** Calls `pause`, which tells whether the player has obeyed, unless an earlier pause is still on its way. */
   readonly pause: (sessionId: string, pause: () => Promise<boolean>) => Promise<void>;
-  /**
-   * Forgets that the app has paused the music player, but doesn't start the music. Call this function when the app
-   * tells the player to play again.
-   */
+  /** To be called when the app tells the player to play again. */
   readonly forgetPause: (sessionId: string) => void;
 }
 
 interface Pause {
   readonly answered: Promise<void>;
-  /** The latest time for the music player to report that it is paused, as a value of `steadyNow()`. */
+  /** The latest time for the player to report that it is paused, on the clock of `steadyNow`. */
   mustShowBy: number;
 }
 

@@ -12,7 +12,7 @@ import {
 beforeEach(() => void vi.useFakeTimers({ now: 1000 }));
 afterEach(() => void vi.useRealTimers());
 
-/** Sets up the rules for song requests with the music player "a", and writes their decisions as short words. */
+/** Writes the decisions for the music player "a" as short words. */
 function setUp(policy: MediaPolicy = 'finish-current-first', more: Partial<PolicySettings> = {}) {
   const engine = createMediaPolicy();
   const settings = { ...INITIAL_SETTINGS, policy, ...more };

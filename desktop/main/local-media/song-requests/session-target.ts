@@ -1,13 +1,10 @@
 /**
  * Picks the music player that the app pauses or makes quieter for song requests. The app's own player is never picked,
- * since it plays the requests.
+ * because it plays the requests.
  */
 import type { LocalMediaSessionRow } from '#protocol/local-media.ts';
 
-/**
- * How long Windows must call another music player current before the app picks that player. A short notification sound
- * therefore changes nothing.
- */
+/** Windows must call a player current for this long before the app picks it: a notification sound changes nothing. */
 const AUTO_TARGET_DEBOUNCE_MS = 2000;
 
 /** The music players as Windows lists them. */
@@ -16,10 +13,7 @@ export interface Observation {
   readonly sessions: readonly Pick<LocalMediaSessionRow, 'id' | 'status' | 'isCurrent'>[];
 }
 
-/**
- * Returns true if the id belongs to the app's own music player. Windows may add "!" or "_" and more text to the app's
- * id. Any other longer id belongs to another program.
- */
+/** Windows may add "!" or "_" and more text to the app's id. Any other longer id belongs to another program. */
 export function sessionIsSelf(id: string, selfIds: readonly string[]): boolean {
   const name = normalized(id);
   const own = selfIds.map(normalized).filter((selfId) => selfId !== '');
@@ -33,10 +27,7 @@ function normalized(id: string): string {
     .replace(/\.(?:exe|com|bat)$/, '');
 }
 
-/**
- * Returns the id of the music player that the app should pick, or an empty text if there is none. If possible, that's
- * the player that Windows calls current.
- */
+/** If possible, the player that Windows calls current. Empty if there is none. */
 export function preferredSessionId({ currentId, sessions }: Observation, selfIds: readonly string[]): string {
   const others = sessions.filter(({ id }) => id !== '' && !sessionIsSelf(id, selfIds));
   const current = currentId.trim();
@@ -46,13 +37,10 @@ export function preferredSessionId({ currentId, sessions }: Observation, selfIds
   return next?.id ?? '';
 }
 
-/**
- * Picks the music player that Windows calls current. When Windows calls another player current for long enough, picks
- * that player instead.
- */
+/** Turns to another player only once Windows has called that player current for long enough. */
 export interface AutoTarget {
   readonly observe: (observation: Observation) => void;
-  /** Returns the id of the picked music player, or an empty text if there is none. */
+  /** Empty if there is no player. */
   readonly target: () => string;
 }
 

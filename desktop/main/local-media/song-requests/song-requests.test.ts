@@ -7,10 +7,7 @@ import { createSongRequests } from './song-requests.ts';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-/**
- * Sets up an evening on which the app has just paused the streamer's music player "a" for a song request. `verbs` lists
- * the orders that the player gets.
- */
+/** The app has just paused the streamer's player "a" for a song request. `verbs` lists the orders to the player. */
 async function playRequest() {
   const settings = { localMediaMode: 'manual', localMediaSessionId: 'a', localMediaPolicy: 'pause-immediately' };
   const service = {

@@ -21,9 +21,9 @@ const TROUBLE_MS = 5000;
 export interface EveningOptions {
   readonly random: Random;
   readonly policy: MediaPolicy;
-  /** The longest time that the music player takes to obey an order, in milliseconds. */
+  /** The longest time that the player takes to obey an order. */
   readonly slownessMs: number;
-  /** Whether the music player confirms an order before it has obeyed. */
+  /** Whether the player confirms an order before it has obeyed. */
   readonly isHasty: boolean;
 }
 
@@ -31,10 +31,7 @@ export interface EveningOptions {
 class Player {
   isOpen = true;
   isPlaying = true;
-  /**
-   * Whether the streamer wants the music to play. False after the streamer has paused the music or closed the player,
-   * but not after the app has paused the music.
-   */
+  /** False after the streamer has paused the music or closed the player, but not after the app has paused the music. */
   isWanted = true;
   level = 1;
   #playedMs = 0;
@@ -77,8 +74,7 @@ export function createEvening({ random, policy, slownessMs, isHasty }: EveningOp
   };
   let currentId = MUSIC;
 
-  // The code below simulates the service. A song request starts as soon as no other request plays and the app hasn't
-  // asked the service to wait.
+  // The service: a song request starts as soon as no other request plays and the app hasn't asked the service to wait.
 
   let queued = 0;
   let request: object | undefined;
@@ -110,8 +106,7 @@ export function createEvening({ random, policy, slownessMs, isHasty }: EveningOp
     return { ok: true, status: 200, data: { settings, nowPlaying: request ? { id: 1 } : null, queue } };
   };
 
-  // The code below simulates the helper program, which carries out one command at a time, and reports the music players
-  // only when no command is waiting.
+  // The helper program: it carries out one command at a time, and reports the players only when no command is waiting.
 
   let helperGoneUntil = 0;
   let lastCommand = Promise.resolve();
