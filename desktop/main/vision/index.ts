@@ -1,15 +1,12 @@
 /**
- * Follows matches of games that don't report them to the app. For this, the app opens a page of the service in a hidden
- * window, and the page watches the game's picture.
+ * Follows matches of games that don't report them to the app: a page of the service, in a hidden window, watches the
+ * game's picture.
  */
 import type { Feature } from '../app/feature.ts';
 import { createVisionWindow, type VisionWindowWorld } from './vision-window.ts';
 
 export interface VisionWorld extends VisionWindowWorld {
-  /**
-   * Turns what the page in the hidden window has read from the game's picture into a report for the service, or says
-   * why that isn't possible.
-   */
+  /** Turns what the page has read from the game's picture into a report for the service, or says why it can't. */
   readonly ingestVisionReading: (reading: unknown) => { readonly ok: boolean; readonly reason?: string };
 }
 
@@ -22,8 +19,7 @@ export function createVision({ ingestVisionReading, ...world }: VisionWorld) {
       'vision:reading'(reading, from) {
         const own = window();
         if (!own) return { ok: false, reason: 'no_vision_window' };
-        // Only the page in the hidden window may report what it sees in a game. Other pages could be tricked into
-        // sending false reports.
+        // Other pages could be tricked into sending false reports.
         if (from.window.id !== own.id) return { ok: false, reason: 'wrong_window' };
         try {
           return ingestVisionReading(reading);

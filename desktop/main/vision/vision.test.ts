@@ -7,10 +7,7 @@ import { createVision } from './index.ts';
 beforeEach(() => void vi.useFakeTimers({ now: 1e12 }));
 afterEach(() => void vi.useRealTimers());
 
-/**
- * Creates the part of the app that tells from a game's picture what happens in the game. All windows are simulated, and
- * the test sends their events.
- */
+/** All windows are simulated, and the test sends their events. */
 function open() {
   const windows: ReturnType<typeof openWindow>[] = [];
   const quit = new AbortController();
@@ -94,7 +91,7 @@ test('a page that could not be loaded is loaded again when the game is next seen
   vision.ensureVisionWindow();
   vision.ensureVisionWindow();
   expect(latest().load).toHaveBeenCalledTimes(2);
-  // The service doesn't send the page within 30 seconds, so the app loads the page again.
+  // The service hasn't sent the page within 30 seconds, so the app loads it again.
   vi.advanceTimersByTime(30_000);
   vision.ensureVisionWindow();
   expect(latest().load).toHaveBeenCalledTimes(3);
@@ -108,8 +105,7 @@ test('a page that could not be loaded is loaded again when the game is next seen
 test('a page that opened before the sign-in is loaded again for the account', () => {
   const { vision, windows, latest } = open();
   vision.ensureVisionWindow();
-  // `sendVisionStatus` makes the app ask the service for the account. From now on, the app knows that somebody is
-  // signed in.
+  // `sendVisionStatus` makes the app ask for the account, so the app now knows that somebody is signed in.
   vision.sendVisionStatus(WATCH);
   vision.ensureVisionWindow();
   vision.ensureVisionWindow();
@@ -127,7 +123,7 @@ test('a crashed page is opened again at once, and after another crash with the n
   expect(vision.visionWindowStatus()).toEqual({ alive: true, gone: false, recreatedAt: 1e12 });
 
   vi.advanceTimersByTime(59_999);
-  // The first window, which is already closed, reports late events. They must not affect the second window.
+  // Late events of the first window, which is already closed, must not affect the second window.
   windows[0]?.emit('closed');
   windows[0]?.emit('page-gone', 'crashed');
   expect(vision.visionWindowStatus().alive).toBe(true);
