@@ -1,6 +1,6 @@
 /**
- * Opens the chat archive of one account. A lock file with a time limit, called the lease, keeps other programs of the
- * service on this PC from writing to the archive at the same time.
+ * Opens the chat archive of one account. A lock file with a time limit, the lease, keeps other programs of the service
+ * on this PC from writing to the archive at the same time.
  */
 import * as fs from 'node:fs';
 import { discard, whenFree } from '#platform/os/busy-files.ts';
@@ -13,21 +13,15 @@ import type { Account } from '../app/account.ts';
 
 export interface ArchiveService extends Pick<Account, 'chatlogAccountId'> {
   readonly apiFetch: ApiFetch;
-  /** The folder in which programs on Windows keep their data, and in which the chat archive lies. */
+  /** Where programs on Windows keep their data. The chat archive lies there, too. */
   readonly appDataDir: string;
   readonly now?: () => number;
 }
 
-/**
- * How far the time in a lock file may lie ahead of the clock. A later time was written before the PC's clock was set
- * back, so the app removes that lock file.
- */
+/** A lock file from further ahead of the clock was written before the PC's clock was set back, so it is removed. */
 const MAX_AHEAD_MS = 60_000;
 
-/**
- * Provides file functions that wait while another program has the file open. The archive runs in its own thread, so the
- * wait doesn't block the rest of the app.
- */
+/** Waits while another program has the file open. The archive has its own thread, so the wait blocks nothing else. */
 const patientFs = {
   ...fs,
   readFileSync: (path: string, encoding: 'utf8') => whenFree(() => fs.readFileSync(path, encoding)),
@@ -47,10 +41,7 @@ export function openAccountArchive(accountId: string, service: ArchiveService) {
   const archive = createArchive({ root: chatlogRoot, fs: patientFs, warn });
   const chatlogLock = createSyncLock({ lockPath, fs: patientFs, now, warn });
 
-  /**
-   * Returns true while this process may write to the chat archive. Its lock runs out while the PC sleeps, and another
-   * program may take the lock then.
-   */
+  /** The lock runs out while the PC sleeps, and another program may take it then. */
   const isHolder = () => readLease(patientFs, lockPath).pid === process.pid;
   const keepLease = () => {
     if (!isHolder()) throw new Error('lease_lost');
@@ -61,8 +52,7 @@ export function openAccountArchive(accountId: string, service: ArchiveService) {
     keepLease();
     const { ok, status, data } = await apiFetch(path);
     if (!ok && status !== 403) throw new Error(`http_${status}`);
-    // Somebody else may have signed in while the service answered. The chat of another account must not get into this
-    // archive.
+    // Somebody else may have signed in meanwhile, and their chat must not get into this archive.
     if ((await chatlogAccountId()) !== accountId) throw new Error('account_changed');
     keepLease();
     if (!ok) throw Object.assign(new Error(`http_${status}`), { status, body: data });

@@ -27,8 +27,7 @@ export function createArchiveThread({ module, appDataDir, main }: ArchiveThreadW
   const start = () => {
     const worker = new Worker(module, { workerData: appDataDir, stdout: true, stderr: true });
     worker.unref();
-    // Passes on the log lines of the chat archive's thread, since only the console of the main thread is written to the
-    // log file.
+    // Only the console of the main thread is written to the log file.
     for (const [output, log] of [
       [worker.stdout, console.log],
       [worker.stderr, console.warn],
@@ -58,10 +57,7 @@ export function createArchiveThread({ module, appDataDir, main }: ArchiveThreadW
   };
 }
 
-/**
- * Drops chat messages whose data is nested too deeply. The chat archive's thread couldn't receive a page of chat that
- * contains such a message.
- */
+/** Drops messages whose data is nested too deeply: the thread couldn't receive a page of chat that contains them. */
 function withStorableRows(answer: ApiResult): ApiResult {
   const { data } = answer;
   return isRecord(data) && 'rows' in data ? { ...answer, data: { ...data, rows: storableRows(data.rows) } } : answer;

@@ -27,7 +27,7 @@ const channel = (channelId: string, count: number) => ({
   }),
 });
 
-/** Makes a chat archiver for the test. `before` is called before each answer of the service reaches the archiver. */
+/** `before` is called before each answer of the service reaches the archiver. */
 function open(before: (path: string) => unknown = () => {}) {
   const toService = apiFetchTo(service.url);
   const apiFetch: ApiFetch = async (path) => {

@@ -10,29 +10,21 @@ export type RunReason = 'startup' | 'interval' | 'focus' | 'manual';
 export type ArchiverWorld = ArchiveService & Pick<Account, 'chatlogChannels'>;
 
 export interface Archiver {
-  /**
-   * Downloads the new chat of every channel that the account may archive. Does nothing if such a download is already
-   * running, in this app or in another program of the service on this PC.
-   */
+  /** Does nothing if a download is already running, in this app or in another program of the service on this PC. */
   readonly runChatlogSync: (reason: RunReason) => Promise<ChatlogRun>;
   readonly search: (query: Untrusted<ChatQuery>) => Promise<FoundChat>;
   readonly status: (channel: Untrusted<ChatChannel>) => Promise<ChatlogStatus>;
-  /**
-   * Unlocks the chat archive, so that another app of the service on this PC can write to the archive. Call this
-   * function when the app quits.
-   */
+  /** To be called when the app quits, so that other programs of the service on this PC can write to the archive. */
   readonly leave: () => void;
 }
 
 export function createArchiver(world: ArchiverWorld): Archiver {
   const { chatlogAccountId, chatlogChannels } = world;
   let opened: AccountArchive | undefined;
-  /** The chat archive for which the app is downloading messages at the moment. */
+  /** The archive whose chat is being downloaded. */
   let busy: AccountArchive | undefined;
 
-  /**
-   * Opens the chat archive of an account. Returns undefined if nobody is signed in or if the archive can't be opened.
-   */
+  /** Undefined if nobody is signed in, or if the archive can't be opened. */
   const getChatlogSync = (accountId: string | null): AccountArchive | undefined => {
     if (accountId === null) return undefined;
     if (opened?.accountId === accountId) return opened;

@@ -1,7 +1,4 @@
-/**
- * Keeps the chat of the streamer's channels on this PC for good. The app downloads the chat from the service every 15
- * minutes, and pages can search it.
- */
+/** Keeps the chat of the streamer's channels on this PC for good, and lets pages search it. */
 import { every } from '#platform/os/every.ts';
 import { roamingFolder } from '#platform/os/roaming-folder.ts';
 import { sleep } from '#platform/os/sleep.ts';

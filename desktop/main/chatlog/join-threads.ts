@@ -15,7 +15,7 @@ export interface OtherThread<Theirs extends Methods<keyof Theirs>> {
     name: Name,
     ...args: Parameters<Theirs[Name]>
   ) => Promise<Awaited<ReturnType<Theirs[Name]>>>;
-  /** Makes all calls fail that still wait for an answer. Used when the other thread has ended. */
+  /** Makes all open calls fail. Used when the other thread has ended. */
   readonly giveUp: (reason: string) => void;
 }
 

@@ -7,7 +7,7 @@ import type { Account } from '../app/account.ts';
 import { joinThreads } from './join-threads.ts';
 import { createArchiver, type ArchiverWorld } from './archiver.ts';
 
-/** The functions of the main thread that the chat archive's thread calls. */
+/** What the chat archive's thread asks of the main thread. */
 export type MainThread = Pick<ArchiverWorld, 'apiFetch'> & Pick<Account, 'chatlogAccountId' | 'chatlogChannels'>;
 
 if (!parentPort) throw new Error('the chat archive runs in a thread of the app');
