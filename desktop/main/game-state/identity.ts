@@ -1,7 +1,4 @@
-/**
- * Keeps the port and the secret with which CS2 and Dota 2 report to the app. If they changed, the streamer would have
- * to restart the games.
- */
+/** The port and the secret for the reports of CS2 and Dota 2. If they changed, the games would have to restart. */
 import { GSI_TOKEN_RE } from '#shared/game-state/cs2-cfg.ts';
 import { isBindablePort, recordOf } from '#shared/outside-data.ts';
 import type { Preferences, Prefs } from '../app/preferences.ts';
@@ -11,10 +8,6 @@ const PREFS_KEY = 'adsGameState';
 
 export type GsiIdentity = Prefs[typeof PREFS_KEY];
 
-/**
- * Reads the port and the secret for the games' reports from the preferences. If one of them is missing or unusable, the
- * app makes a new one and stores it.
- */
 export function gsiIdentity({ readPrefs, writePref }: Preferences): GsiIdentity {
   const stored = recordOf(readPrefs()[PREFS_KEY]);
   const keptToken = typeof stored.token === 'string' && GSI_TOKEN_RE.test(stored.token) ? stored.token : undefined;

@@ -1,7 +1,4 @@
-/**
- * Finds out which game the streamer plays and how the match stands, and tells the service. Pages can ask whether the
- * detection of games works.
- */
+/** Finds out which game the streamer plays and how the match stands, and tells the service. */
 import { sleep } from '#platform/os/sleep.ts';
 import type { Shell } from '#platform/shell/shell.ts';
 import type { ApiFetch } from '#protocol/api-result.ts';
@@ -13,10 +10,7 @@ import type { VisionWindow } from './reports/vision-door.ts';
 import { createSteamSetup } from './steam/run-setup.ts';
 import { createGameStateSupervisor, type GameStateSupervisor } from './supervisor.ts';
 
-/**
- * How long after its start the app begins to look for games. The delay keeps the PC free for everything that a
- * broadcast needs.
- */
+/** After the app's start, the PC is kept free for what a broadcast needs. */
 const START_AFTER_MS = 25_000;
 
 export interface GameStateWorld extends VisionWindow {
@@ -45,7 +39,7 @@ export function createGameState(world: GameStateWorld) {
   return {
     ingestVisionReading: (reading: unknown) => gameState().ingestVisionReading(reading),
     handlers: {
-      /** Returns whether the detection of games works, or null if it hasn't begun yet. */
+      /** Null until the detection has begun. */
       'gameState.status': answering(() => supervisor?.status() ?? null),
       'gameState.arm': (game = '') => gameState().arm(game),
     },

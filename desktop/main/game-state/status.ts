@@ -1,7 +1,4 @@
-/**
- * Tells pages whether the detection of games works: the facts for each game, and a sentence that the streamer
- * understands.
- */
+/** Tells pages whether the detection of games works, in facts and in sentences for the streamer. */
 import type {
   CfgInstallResult,
   FortniteState,
@@ -30,10 +27,6 @@ import {
   VISION_STATE_WORDS,
 } from './words.ts';
 
-/**
- * How long a game may be silent before the app thinks that it has stopped reporting. The time is three times the pause
- * between two regular reports.
- */
 const GSI_STALE_AFTER_MS = GSI_HEARTBEAT_SEC * 1000 * 3;
 
 export interface GameStateFacts extends Pick<
@@ -74,8 +67,7 @@ export function gameStateStatus(facts: GameStateFacts, now: number): GameStateSt
 
 function gsiState({ listening, lastBeatAt }: GsiListenerStatus, installs: Installs, now: number): GsiState {
   if (!listening) return 'not_listening';
-  // If the PC's clock was set back after the game's last report, that report seems to come from the future. The app
-  // treats a report from far in the future like an old report.
+  // If the PC's clock was set back, the last report may lie far in the future. It then counts as old.
   if (lastBeatAt > 0) return Math.abs(now - lastBeatAt) > GSI_STALE_AFTER_MS ? 'stale' : 'live';
   const titles = Object.values(installs);
   if (titles.some(({ ok }) => ok)) return 'waiting';
@@ -90,9 +82,8 @@ function fortniteState({ running, present, lines, readings }: FortniteTailerStat
 }
 
 /**
- * Tells whether the app can follow a game by watching its picture. The answer is "verified" once the app has recognised
- * something in the picture. It is an empty text if no game needs to be watched, or while the hidden window that watches
- * the picture is still opening.
+ * "verified" once something was recognised in the game's picture. Empty if no game needs to be watched, or while the
+ * hidden window is still opening.
  */
 export function visionState({ slug, window, lastReadingAtMs }: VisionFacts): VisionState | '' {
   if (!window || !slug) return '';

@@ -1,4 +1,4 @@
-/** Contains the sentences that tell the streamer whether the detection of games works. */
+/** The sentences that tell the streamer whether the detection of games works. */
 import type {
   CfgInstallReason,
   FortniteState,
@@ -36,10 +36,7 @@ export const GSI_REASON_WORDS: Words<GsiListenerReason> = {
   bad_token: `Vesk could not start listening for your game. ${OUR_BUG}`,
 };
 
-/**
- * The sentences for problems with the setup of a game. "{game}" stands for the game's name, and a setup without
- * problems needs no sentence.
- */
+/** "{game}" stands for the game's name. */
 const CFG_REASON_WORDS: Words<Exclude<CfgInstallReason, null>> = {
   no_library: 'Vesk found no Steam on this machine, so there was nothing to set up for {game}.',
   no_install: '{game} is not installed in this Steam, so Vesk skipped it.',
@@ -52,7 +49,7 @@ const CFG_REASON_WORDS: Words<Exclude<CfgInstallReason, null>> = {
   error: `Vesk could not finish setting up {game}. ${OUR_BUG}`,
 };
 
-/** The results of a game's setup that are no problem, because there was nothing to set up. */
+/** These are no problems, because there was nothing to set up. */
 const CFG_SKIPPED_REASONS: readonly CfgInstallReason[] = ['no_install', 'no_library'];
 
 export const FORTNITE_STATE_WORDS: Words<FortniteState> = {

@@ -1,27 +1,23 @@
-/** Cuts a log file into lines while the game still writes it. An unfinished line is never taken for a whole line. */
+/** Cuts a log file into lines while the game still writes it: an unfinished line waits for its end. */
 
-/**
- * The longest line of the log that the app keeps while its end hasn't been written yet, in bytes. The app drops a
- * longer line.
- */
 const MAX_LINE_BYTES = 524_288;
 
 const LINE_FEED = 0x0a;
 
 export interface LogLines {
   readonly write: (bytes: Buffer) => void;
-  /** Forgets an unfinished line of the log. Call this function if the next bytes come from another place in the log. */
+  /** Forgets an unfinished line. Call this before `write` gets bytes from another place in the log. */
   readonly reset: () => void;
-  /** Forgets an unfinished line of the log, and counts the lines from 0 again. */
+  /** Like `reset`, and counts the lines from 0 again. */
   readonly restart: () => void;
-  /** Returns how many lines of the log were read. Empty lines don't count. */
+  /** Empty lines don't count. */
   readonly count: () => number;
   readonly overflows: () => number;
 }
 
 export function createLogLines(onLine: (line: string) => void): LogLines {
   let begun: Buffer = Buffer.alloc(0);
-  /** Whether the rest of a log line is being dropped, because the line is too long. */
+  /** Whether the rest of a line that is too long is still to be dropped. */
   let isDropping = false;
   let count = 0;
   let overflows = 0;
@@ -53,7 +49,7 @@ export function createLogLines(onLine: (line: string) => void): LogLines {
       }
       const all = begun.length > 0 ? Buffer.concat([begun, fresh]) : fresh;
       const end = all.lastIndexOf(LINE_FEED) + 1;
-      // Turns the bytes into text only up to the end of a line, so that no character is cut in two.
+      // Only up to the end of a line, so that no character is cut in two.
       for (const line of all.toString('utf8', 0, end).split('\n')) {
         const text = line.endsWith('\r') ? line.slice(0, -1) : line;
         if (!text) continue;

@@ -17,7 +17,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-/** Makes the app follow a Fortnite log with the given content. Without `content`, the log doesn't exist yet. */
+/** Without `content`, the log doesn't exist yet. */
 function follow(content?: string, files: Partial<TailerFiles> = {}) {
   const LOCALAPPDATA = join(temporaryFolder(), 'AppData');
   const path = defaultFortniteLogPath({ LOCALAPPDATA });
@@ -65,7 +65,7 @@ test('a log that appears later is read from its beginning, unless it is too larg
   late.write(`${MARKER}\n`.padEnd(MAX_CATCHUP_BYTES, 'x'));
   late.look(5);
   expect(late.readings).toHaveLength(1);
-  // The app logs a single message, which says that a line of Fortnite's log is too long.
+  // The one message is about the line that is too long.
   expect(said()).toHaveLength(1);
 
   const old = follow();

@@ -9,8 +9,7 @@ import { createLcuClient, nextDelayMs, POLL_MS, type LcuClientOptions } from './
 const log = vi.spyOn(console, 'log').mockReturnValue();
 const certificates = [newCertificate(), newCertificate()] as const;
 
-// The test controls only the timer with which the app looks for the League client's lockfile. Connections run in real
-// time.
+// Only the look for the lockfile runs on fake time. Connections need real time.
 beforeEach(() => void vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'performance'] }));
 afterEach(() => {
   vi.useRealTimers();
@@ -29,7 +28,6 @@ function watch(options: Partial<LcuClientOptions> = {}) {
     onTestFinished(() => league.close());
     return league;
   };
-  /** Lets the app look for the League client's lockfile until the connection has reached `state`. */
   const reach = (state: string) =>
     eventually(() => {
       if (client.status().state !== state) vi.advanceTimersByTime(POLL_MS);
@@ -88,7 +86,6 @@ test('a peer that shows another certificate in the middle of a session gets neit
   league.showCertificate(certificates[0]);
   await reach('live');
   league.dropConnections();
-  // The League client shows the right certificate again, so the app sends its request.
   await eventually(() => league.bytesHeard() > 0);
   const shown = JSON.stringify(status()) + said();
   expect(shown).toContain('refused the client');

@@ -1,7 +1,4 @@
-/**
- * Asks the League of Legends client on this PC for the phase of the match. The app sends the question only after it has
- * accepted the client's certificate.
- */
+/** The API of the League of Legends client on this PC. It gets the password only after its certificate is accepted. */
 import { Agent, request } from 'node:https';
 import { createRequire } from 'node:module';
 import { connect, type ConnectionOptions, type TLSSocket } from 'node:tls';
@@ -18,19 +15,12 @@ const LCU_AUTH_USER = 'riot';
 export interface LocalApi {
   readonly port: number;
   readonly password: string;
-  /**
-   * The only root certificate with which the League client's certificate may be signed. If it is empty, the app doesn't
-   * check the signature.
-   */
+  /** The root certificate that must have signed the client's certificate. If it is empty, signatures aren't checked. */
   readonly caPem: string;
-  /**
-   * Returns an error if the app refuses the League client's certificate. Called before the app sends anything over the
-   * connection.
-   */
+  /** Called before anything is sent. An error ends the connection. */
   readonly refuse: (connection: TLSSocket) => Error | undefined;
 }
 
-/** Makes the connections to the League client. Closes a connection at once if the client's certificate is wrong. */
 export class LocalApiAgent extends Agent {
   readonly #api: LocalApi;
 
@@ -41,14 +31,12 @@ export class LocalApiAgent extends Agent {
 
   override createConnection(): TLSSocket {
     const { port, caPem, refuse } = this.#api;
-    // The League client's certificate names no address. If the app knows the root certificate, it therefore checks only
-    // who has signed the client's certificate.
+    // The client's certificate names no address, so only its signature can be checked.
     const trust: ConnectionOptions = caPem
       ? { ca: caPem, checkServerIdentity: () => undefined }
       : { rejectUnauthorized: false };
     const connection = connect({ host: LOOPBACK, port, ...trust });
-    // The app checks the certificate as soon as the connection is encrypted, before it sends the request with the
-    // password.
+    // This comes before the request with the password is sent.
     connection.once('secureConnect', () => {
       const refusal = refuse(connection);
       if (refusal) connection.destroy(refusal);
@@ -63,14 +51,10 @@ export function authorization(password: string): string {
 
 export interface PhaseAnswer {
   readonly status: number;
-  /**
-   * The text of the League client's answer. If the answer is too long, the app keeps one character more than allowed,
-   * so that the length shows the problem.
-   */
+  /** One character longer than allowed if the answer is too long, so that the length shows it. */
   readonly body: string;
 }
 
-/** Asks the League client for the present phase of the match, since the client itself reports only changes. */
 export function askPhase(api: LocalApi): Promise<PhaseAnswer> {
   return new Promise((resolve, reject) => {
     const asking = request({
@@ -99,7 +83,6 @@ export function askPhase(api: LocalApi): Promise<PhaseAnswer> {
   });
 }
 
-/** Reads the phase of the match from the League client's answer, or says what is wrong with the answer. */
 export function phaseIn({ status, body }: PhaseAnswer): { readonly phase: string } | { readonly problem: string } {
   if (body.length > MAX_PRIME_BYTES) return { problem: 'a body too large to be a phase' };
   if (status !== 200) return { problem: `${status}; waiting for the next transition instead` };
@@ -108,10 +91,7 @@ export function phaseIn({ status, body }: PhaseAnswer): { readonly phase: string
   return { problem: phase === undefined ? 'something that is not json' : 'no phase' };
 }
 
-/**
- * Loads the package `ws` only when it's needed. Returns undefined if the build lacks the package. The app then can't
- * follow League of Legends.
- */
+/** Undefined in a build without the package `ws`, which then can't follow League of Legends. */
 export function resolveWs(): typeof WebSocket | undefined {
   try {
     const ws: { readonly WebSocket: typeof WebSocket } = createRequire(import.meta.url)('ws');

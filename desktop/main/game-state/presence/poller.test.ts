@@ -28,7 +28,6 @@ function watch() {
     onTestFinished(() => endProcess(game, 'SIGKILL'));
     return game;
   };
-  /** Makes the app look once more at the list of running programs, and returns what it has found. */
   const look = async () => {
     const { length } = readings;
     if (poller.status().running) vi.advanceTimersByTime(POLL_MS);
@@ -70,13 +69,11 @@ test('a failed look at the processes does not count as a closed game', async () 
   }
   expect(readings).toEqual([running('cs2')]);
   expect(poller.status()).toMatchObject({ failures: 2, game: 'cs2', reading: running('cs2') });
-  // Replaces PowerShell by a script that prints a very long list of programs and then fails. The app still uses the
-  // list, but keeps only its beginning.
+  // PowerShell prints a very long list of programs and then fails: the beginning of the list still counts.
   pc.breakPowershell(`yes process | head -c 200000; exit 1`);
   expect(await look()).toBeNull();
   expect(poller.status()).toMatchObject({ bytes: 200_000, keptChars: 65_536 });
   expect(log).toHaveBeenLastCalledWith('[presence] poll exited 1 with a usable list');
-  // Replaces PowerShell by a script that saves its arguments in a file.
   pc.breakPowershell(`printf '%s\\n' "$@" >'${folder}/arguments'`);
   vi.advanceTimersByTime(POLL_MS);
   const given = () => readFileSync(join(folder, 'arguments'), 'utf8').split('\n');

@@ -1,11 +1,8 @@
-/** Makes the report with which the app tells the service only that a game runs. */
+/** The report that says only that a game runs. */
 import { presenceFloorReading } from '#shared/game-state/presence.ts';
 import type { GameStateReport } from '#shared/game-state/report.ts';
 
-/**
- * Returns a report that says only that a game is running. Returns null if the game itself tells the app how a match
- * stands, or if the app's previous report said more: the service keeps only the newest report.
- */
+/** Null if the game tells how a match stands, or if the last report said more: the service keeps only the newest. */
 export function floorReport(
   game: string,
   focused: boolean | undefined,

@@ -1,6 +1,6 @@
 /**
- * Follows four games that don't report their matches. A page of the service reads the game's picture in a hidden
- * window. The app opens the window, tells the page which game to watch, and turns its results into reports.
+ * Follows four games that don't report their matches: a page of the service watches the game's picture in a hidden
+ * window. The page is told here which game to watch, and its results become reports.
  */
 import type { VisionView, VisionWindowStatus } from '#protocol/game-state.ts';
 import type { AdGameWindow, GameStateReport } from '#shared/game-state/report.ts';
@@ -9,11 +9,8 @@ import type { Shadow } from '#shared/game-state/vision/vision-shadow.ts';
 import { filledText, isRecord } from '#shared/outside-data.ts';
 import type { OnReading } from '../detector.ts';
 
-/**
- * The functions of the hidden window that watches the game's picture. They are missing in a build without that window.
- */
+/** All missing in a build without the hidden window. */
 export interface VisionWindow {
-  /** Opens the hidden window that watches the game's picture, unless it is already open. */
   readonly ensureVisionWindow?: () => { readonly ok: boolean; readonly error?: string };
   readonly visionWindowStatus?: () => VisionWindowStatus;
   readonly sendVisionStatus?: (message: { readonly slug: string; readonly standDown: boolean }) => void;
@@ -30,10 +27,7 @@ export type VisionAnswer =
 export type VisionFacts = Omit<VisionView, 'state' | 'message' | 'shadow'>;
 
 export interface VisionDoor {
-  /**
-   * Opens the hidden window if it's needed, and tells its page which game to watch. Call this function with each new
-   * list of running games.
-   */
+  /** To be called with each new list of running games. */
   readonly notePresence: (games: readonly string[]) => void;
   readonly ingestVisionReading: (reading: unknown, isStarted: boolean) => VisionAnswer;
   readonly status: () => VisionFacts;
@@ -60,8 +54,7 @@ export function createVisionDoor({ shadow, report, ...window }: VisionDoorWorld)
         const { ok, error = 'unknown error' } = ensureVisionWindow();
         if (!ok) console.log(`[gamestate] the vision window could not be created: ${error}`);
       }
-      // Tells the page in the hidden window which game to watch, or that the game has ended. While a game runs, the app
-      // repeats the message regularly, since the page may have missed it while loading.
+      // Repeated as long as a game runs, since the page may miss a message while it loads.
       if (slug || known) sendVisionStatus?.({ slug, standDown: !slug });
     },
     ingestVisionReading(reading, isStarted) {
@@ -90,7 +83,6 @@ export function createVisionDoor({ shadow, report, ...window }: VisionDoorWorld)
   };
 }
 
-/** Makes a report from what the page in the hidden window has recognised in the game's picture. */
 function reportOf(game: string, reading: Readonly<Record<string, unknown>>): GameStateReport {
   const event = filledText(reading.event);
   const window = windowOf(reading);
@@ -114,10 +106,7 @@ function windowOf(reading: Readonly<Record<string, unknown>>): AdGameWindow<stri
   return windowClass ? { class: windowClass, ...(secondsLeft !== undefined && { secondsLeft }) } : undefined;
 }
 
-/**
- * Converts a value to a number as `Number` does. Returns undefined for objects and lists, and if the result would be
- * NaN or infinite.
- */
+/** As `Number` converts it, but undefined for objects, lists and all that isn't a finite number. */
 function numberOf(value: unknown): number | undefined {
   const number = typeof value === 'object' && value !== null ? NaN : Number(value);
   return Number.isFinite(number) ? number : undefined;

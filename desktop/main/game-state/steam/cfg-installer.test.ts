@@ -11,7 +11,6 @@ const CS2 = 'steamapps/common/Counter-Strike Global Offensive/game/csgo/cfg';
 const DOTA2 = 'steamapps/common/dota 2 beta/game/dota/cfg';
 const FILE = 'gamestate_integration_vesk.cfg';
 
-/** Creates a Steam folder with `games`. Steam's list of game folders also names `libraries`. */
 function laySteam(games: readonly string[], libraries: readonly string[] = []): string {
   const root = temporaryFolder();
   for (const game of games) mkdirSync(join(root, game), { recursive: true });
@@ -68,7 +67,7 @@ test.each([
   ['one of two folders', [CS2], 'partial', true],
   ['the only folder', [], 'all_failed', false],
 ])('%s refuses the file', (_case, games, reason, ok) => {
-  // A folder has the name of the config file, so the app can't write the file.
+  // A folder has the name of the config file, so the file can't be written.
   const library = laySteam([`${CS2}/${FILE}`]);
   const steamRoot = laySteam(games, [library]);
   const lines: string[] = [];

@@ -1,6 +1,6 @@
 /**
- * Writes the config file that makes CS2 and Dota 2 report to the app, into every copy of the games that one
- * installation of Steam knows. The disks may be slow, so a separate process does that.
+ * Writes the config file that makes CS2 and Dota 2 report to the app, into every copy of the games in one Steam. The
+ * disks may be slow, so this runs in a process of its own.
  */
 import { mkdirSync, readFileSync, statSync } from 'node:fs';
 import { replaceFile } from '#platform/os/replace-file.ts';
@@ -22,7 +22,7 @@ import { isRecord } from '#shared/outside-data.ts';
 const CS2_RESTART_NOTICE = 'Restart CS2 once so it picks up the new config.';
 const DOTA2_RESTART_NOTICE = 'Restart Dota 2 once so it picks up the new config.';
 
-/** The two places in a Steam folder where Steam keeps the list of the folders with its games. */
+/** Steam keeps the list of the folders with its games in one of these two places. */
 const LIBRARY_FOLDERS_VDF = [
   ['config', 'libraryfolders.vdf'],
   ['steamapps', 'libraryfolders.vdf'],
@@ -41,19 +41,13 @@ export interface InstallerFiles {
   readonly writeFileSync: (path: string, content: Buffer) => void;
 }
 
-/**
- * The real file functions of this PC. An existing config file is replaced and not overwritten, since it may be a link
- * to another file.
- */
+/** An existing config file is replaced and not overwritten, since it may be a link to another file. */
 export const realFiles: InstallerFiles = { statSync, readFileSync, mkdirSync, writeFileSync: replaceFile };
 
 interface TitleSpec {
   readonly title: SteamTitle;
   readonly targetsOf: (libraryPaths: readonly string[]) => string[];
-  /**
-   * The name of a folder that the app may create for the config file. A new copy of Dota 2, for example, doesn't have
-   * this folder yet.
-   */
+  /** A folder that may be created for the config file. A new copy of Dota 2 doesn't have it yet. */
   readonly createSegment?: string | undefined;
   readonly notice: string;
 }
@@ -126,10 +120,7 @@ export function nothingInstalled(title: SteamTitle): CfgInstallResult {
   };
 }
 
-/**
- * Returns true if the game's folder exists. If the disk gives another error than "not found", the function throws it,
- * since the game may still be there.
- */
+/** Throws any error but "not found", since the game may still be there. */
 function isInstalled({ createSegment }: TitleSpec, folder: string, { statSync: stat }: InstallerFiles): boolean {
   const ownFolder = createSegment ? folder.slice(0, -1 - createSegment.length) : folder;
   try {
@@ -145,14 +136,11 @@ function holdsExactly(path: string, content: Buffer, files: InstallerFiles): boo
     const found = files.statSync(path);
     return found.isFile() && found.size === content.length && files.readFileSync(path).equals(content);
   } catch {
-    return false; // If the app's own file in the game's folder is missing or unreadable, the app writes the file.
+    return false;
   }
 }
 
-/**
- * Returns the Steam folder itself and the other folders where Steam keeps games. Steam's own lists name them, but may
- * leave out the Steam folder.
- */
+/** Steam's own lists may leave out the Steam folder itself. */
 export function librariesOf(steamRoot: string, log: CfgInstallOptions['log'], files = realFiles): string[] {
   const root = steamRoot.trim();
   const isPath = root !== '' && !hasControlCharacter(root);
@@ -169,18 +157,15 @@ function readLibraryList(path: string, log: CfgInstallOptions['log'], files: Ins
     if (found.size <= MAX_VDF_LEN) return parseLibraryFolders(files.readFileSync(path).toString());
     log(`[gsi-cfg] ignoring an implausible ${found.size}-byte ${path}`);
   } catch {
-    // Steam keeps the list of its folders in one of two files, so it's normal that the other file is missing.
+    // Steam keeps its list in only one of the two files.
   }
   return [];
 }
 
-/** The reasons why the app couldn't set up a game, from the least to the most helpful for the streamer. */
+/** From the least to the most helpful for the streamer. */
 const RANKS: readonly CfgInstallReason[] = ['no_library', 'no_install', 'all_failed', 'bad_cfg', 'error'];
 
-/**
- * The app tries to install a game's config file in each Steam folder of this PC. This function combines the results for
- * all these folders into one result.
- */
+/** Combines the results of all Steam folders on this PC. */
 export function mergeInstalls(title: SteamTitle, results: readonly CfgInstallResult[]): CfgInstallResult {
   const ok = results.some((result) => result.ok);
   const failed = results.flatMap((result) => result.failed);

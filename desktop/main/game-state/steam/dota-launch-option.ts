@@ -1,7 +1,4 @@
-/**
- * Tells the streamer how to add the launch option that Dota 2 needs for reporting to the app. The app itself doesn't
- * change Steam's settings.
- */
+/** Dota 2 reports only with a launch option. The streamer has to add it: the app doesn't change Steam's settings. */
 import type { DotaLaunchOptionWizard } from '#protocol/game-state.ts';
 
 const DOTA_LAUNCH_OPTION = '-gamestateintegration';

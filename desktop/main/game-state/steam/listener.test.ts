@@ -30,7 +30,7 @@ interface Answer {
   readonly body: string;
 }
 
-/** Sends a request as a game would. Resolves to status 0 if the connection ended without an answer. */
+/** Status 0 means that the connection ended without an answer. */
 function post(port: number, body: string | Buffer, { path = '/gsi', method = 'POST', agent = new Agent() } = {}) {
   return new Promise<Answer>((resolve) => {
     const posting = request({ port, path, method, agent, headers: { 'Content-Length': Buffer.byteLength(body) } });

@@ -1,6 +1,6 @@
 /**
- * Receives the reports of CS2 and Dota 2 on a port that their config file names. Web pages can send requests to the
- * port too, so the app refuses a request without the secret token and closes its connection.
+ * Receives the reports of CS2 and Dota 2. Web pages can send requests to the port too, so a request without the secret
+ * token is refused, and its connection closed.
  */
 import { randomBytes, timingSafeEqual } from 'node:crypto';
 import { once } from 'node:events';
@@ -16,19 +16,15 @@ import { guarded, type GameDetector, type OnReading, type StartAnswer } from '..
 export const DEFAULT_PORT = 30_599;
 const GSI_PATH = '/gsi';
 export const MAX_BODY_BYTES = 262_144;
-/** The largest number of open connections that haven't shown the secret token yet. */
+/** Counts only connections that haven't shown the secret token yet. */
 export const MAX_CONNECTIONS = 64;
-/**
- * How long a connection may be silent before the app closes it. The time must be longer than the pause between two
- * reports of a game.
- */
+/** How long a connection may be silent. It must be longer than the pause between two reports of a game. */
 const REAPER_MS = 45_000;
 
 export interface GsiListenerOptions {
   readonly onReading: OnReading;
   readonly port?: number;
   readonly token: string;
-  /** How long a connection may be silent before the app closes it, in milliseconds. */
   readonly reaperMs?: number;
 }
 
@@ -43,7 +39,7 @@ export function createGsiListener({
   reaperMs = REAPER_MS,
 }: GsiListenerOptions): GsiListener {
   const deliver = guarded('gsi', onReading);
-  /** The connections over which no game has reported yet, the oldest first. */
+  /** Connections over which no game has reported yet, the oldest first. */
   const strangers = new Set<Socket>();
   let server: Server | undefined;
   let binding: Promise<StartAnswer<Refused>> | undefined;
@@ -55,7 +51,7 @@ export function createGsiListener({
     if (!payload) return answer(response, 403);
     if (response.socket) strangers.delete(response.socket);
     lastBeatAt = Date.now();
-    // The game waits for an answer to its report, so the app answers before it reads the report.
+    // The game waits for the answer, so the answer goes out before the report is read.
     answer(response, 200);
     const reading = parseGsi(payload);
     if (reading) deliver(reading);
@@ -77,18 +73,16 @@ export function createGsiListener({
     opened.on('connection', (connection: Socket) => {
       strangers.add(connection);
       connection.once('close', () => strangers.delete(connection));
-      // Closes the oldest connection and not the new one. Otherwise a web page could open many connections and shut out
-      // the game.
+      // Closes the oldest connection, not the new one: otherwise a web page could shut out the game.
       const [oldest] = strangers;
       if (strangers.size > MAX_CONNECTIONS) oldest?.destroy();
     });
-    // Keeps connections open after an answer, since a game uses its connection again half a minute later. Node.js would
-    // close it after some seconds.
+    // A game uses its connection again after half a minute. Node.js would close it after some seconds.
     opened.keepAliveTimeout = 0;
     opened.setTimeout(reaperMs);
     try {
-      // Listens on 127.0.0.1 only, since the name "localhost" could mean another address. If the app listened on all
-      // addresses, Windows would report no error when another program already uses the port on 127.0.0.1.
+      // The name "localhost" could mean another address. If the app listened on all addresses, Windows would report no
+      // error when another program already uses the port on 127.0.0.1.
       await once(opened.listen(port, '127.0.0.1'), 'listening');
     } catch (error) {
       if (server === opened) server = undefined;
@@ -110,7 +104,7 @@ export function createGsiListener({
     async stop() {
       const closing = server;
       server = undefined;
-      // If the port for the games' reports is still being opened, the app can close it only afterwards.
+      // A port that is still being opened can be closed only afterwards.
       await binding;
       reason = 'stopped';
       if (!closing?.listening) return;
@@ -123,15 +117,11 @@ export function createGsiListener({
   };
 }
 
-/** Makes a new secret with which the games on this PC report to the app. */
 export function newToken(): string {
   return randomBytes(24).toString('base64url');
 }
 
-/**
- * Answers a request. If the app refuses the request, it also closes the connection, since web pages could otherwise use
- * up all connections.
- */
+/** A refused request loses its connection, since web pages could otherwise use up all connections. */
 function answer(response: ServerResponse, status: number): void {
   if (response.writableEnded) return;
   response.statusCode = status;
@@ -158,13 +148,10 @@ function readBody(
   request.on('end', () => response.writableEnded || onBody(Buffer.concat(chunks), response));
 }
 
-/** Finds the text after the first "token" in a request. */
+/** The text after the first "token" in a request. */
 const SHOWN_TOKEN = /"token"\s*:\s*("(?:[^"\\]|\\.){0,768}")/;
 
-/**
- * Reads a report from a request, but only if the request shows the secret token. Otherwise a web page could keep the
- * app busy with deeply nested data.
- */
+/** Looks for the token first: otherwise a web page could keep the app busy with deeply nested data. */
 function payloadOf(body: Buffer, token: string): Readonly<Record<string, unknown>> | undefined {
   const shown = SHOWN_TOKEN.exec(body.toString('latin1'))?.[1] ?? '';
   if (!tokenMatches(parseJson(shown), token)) return undefined;
@@ -172,10 +159,7 @@ function payloadOf(body: Buffer, token: string): Readonly<Record<string, unknown
   return tokenMatches(recordOf(payload.auth).token, token) ? payload : undefined;
 }
 
-/**
- * Compares a token with the secret. That takes the same time for every text, so nobody can guess the secret from the
- * time.
- */
+/** Takes the same time for every text, so that nobody can guess the secret from the time. */
 function tokenMatches(sent: unknown, token: string): boolean {
   if (typeof sent !== 'string') return false;
   const texts = [sent.slice(0, MAX_TOKEN_LEN), token].map((text) => Buffer.from(text));

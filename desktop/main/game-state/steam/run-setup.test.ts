@@ -4,7 +4,7 @@ import type { UtilityProcess } from '#platform/shell/shell.ts';
 import { nothingInstalled } from './cfg-installer.ts';
 import { createSteamSetup } from './run-setup.ts';
 
-/** In this test, ending a process hangs for ever, as `taskkill` on Windows can. */
+/** Ending a process hangs for ever, as `taskkill` on Windows can. */
 vi.mock('#platform/os/process-tree.ts', () => ({ killProcessTree: () => new Promise(() => {}) }));
 
 test('the result counts as soon as the process has answered, even if the process cannot be ended', async () => {

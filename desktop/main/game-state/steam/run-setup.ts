@@ -1,4 +1,4 @@
-/** Starts the process that makes CS2 and Dota 2 report to the app, and gives up after 45 seconds. */
+/** Starts the process that makes CS2 and Dota 2 report to the app. */
 import { killProcessTree } from '#platform/os/process-tree.ts';
 import type { Shell, UtilityProcess } from '#platform/shell/shell.ts';
 import type { SteamTitle } from '#protocol/game-state.ts';
@@ -7,13 +7,10 @@ import { STEAM_SETUP } from '../../app/files.ts';
 import { nothingInstalled } from './cfg-installer.ts';
 import type { Installs, SteamSetup } from './setup.ts';
 
-/**
- * How long the app waits for the process that writes the games' config files. Reading the registry and all disks never
- * takes that long.
- */
+/** Reading the registry and all disks never takes that long. */
 const LIMIT_MS = 45_000;
 
-/** Makes CS2 and Dota 2 report to the app. Never throws, and ends early when `until` is aborted. */
+/** Never throws, and ends early when `until` is aborted. */
 export type RunSteamSetup = (setup: SteamSetup, until: AbortSignal) => Promise<Installs>;
 
 export function createSteamSetup(
@@ -23,12 +20,10 @@ export function createSteamSetup(
 ): RunSteamSetup {
   return async (setup, until) => {
     try {
-      // Gives the process that writes the config files enough threads, since each folder on a disk that doesn't answer
-      // blocks a thread.
+      // Each folder on a disk that doesn't answer blocks a thread.
       const withThreads = { ...env, UV_THREADPOOL_SIZE: '64' };
       const child = startUtilityProcess({ module, name: 'vesk-steam-setup', env: withThreads });
-      // The app doesn't wait until the process that wrote the config files has ended, since ending a process can hang
-      // too.
+      // Doesn't wait for the end of the process, since ending a process can hang too.
       return await answerOf(child, setup, until).finally(() => void end(child));
     } catch (error) {
       if (!until.aborted) console.log(`[gamestate] the setup of the Steam games failed: ${errorText(error)}`);
@@ -52,10 +47,7 @@ function answerOf(child: UtilityProcess, setup: SteamSetup, until: AbortSignal):
   });
 }
 
-/**
- * Ends the process that wrote the games' config files, and every program that it has started. The Windows program
- * `reg`, for example, may still hang.
- */
+/** Also ends what the process has started: `reg`, for example, may still hang. */
 async function end(child: UtilityProcess): Promise<void> {
   const pid = child.pid();
   if (pid !== undefined) await killProcessTree(pid);

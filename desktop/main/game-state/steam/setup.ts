@@ -1,6 +1,6 @@
 /**
- * Finds Steam's folders and makes the games in them report to the app. That happens in a separate process, which may
- * have to wait for the registry, or for a disk that sleeps or is gone.
+ * Makes CS2 and Dota 2 report to the app. That runs in a process of its own, because it may have to wait for the
+ * registry, or for a disk that sleeps or is gone.
  */
 import { stat } from 'node:fs/promises';
 import { sleep } from '#platform/os/sleep.ts';
@@ -25,12 +25,9 @@ export type Installs = Readonly<Record<SteamTitle, CfgInstallResult>>;
 
 export interface SteamSetupWorld {
   readonly env: NodeJS.ProcessEnv;
-  /**
-   * Looks up a path only to find out whether its disk answers. If the path doesn't exist, the function fails, which
-   * also shows that the disk answers.
-   */
+  /** Shows whether the path's disk answers. A failure, such as "not found", is an answer too. */
   readonly touch: (path: string) => Promise<unknown>;
-  /** How long the app waits for a disk, in milliseconds. A disk that slept needs some seconds. */
+  /** A disk that slept needs some seconds. */
   readonly diskLimitMs: number;
 }
 
@@ -54,10 +51,7 @@ export async function setUpSteamGames(
   return { cs2: install('cs2', writeCs2Cfg), dota2: install('dota2', writeDota2Cfg) };
 }
 
-/**
- * Returns functions that read and write files on this PC. If a disk doesn't answer, they report its folders as missing,
- * since Steam also lists folders on network disks that are switched off.
- */
+/** Folders on a disk that doesn't answer count as missing: Steam also lists network disks that are switched off. */
 async function withoutSilentDisks(
   roots: readonly string[],
   log: CfgInstallOptions['log'],
