@@ -47,7 +47,7 @@ test.each(['!~'.repeat(64), '#[]'])('the token %s is accepted', (token) => {
 });
 
 test.each(['', 'x'.repeat(129), 'a b', 'a"b', 'a\\b', 'a\tb', 'a\n', 'ä'])('the token %j is refused', (token) => {
-  // The test compares the whole message, because the message is written to the log and must not show the secret token.
+  // The message goes to the log, so it must not show the token.
   const message =
     'buildGsiCfg: token must be 1..128 printable ASCII characters with no space, quote or backslash — ' +
     'it has to reach the listener byte-identically';

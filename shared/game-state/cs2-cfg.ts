@@ -1,25 +1,16 @@
-/**
- * Creates the config file that makes CS2 and Dota 2 tell the app how a match stands. The games ignore a faulty file
- * without an error, so the app refuses to create a file with a wrong port or token.
- */
+/** The config file that makes CS2 and Dota 2 tell the app how a match stands. */
 import { isBindablePort } from '../outside-data.ts';
 
-/** The name of the config file. CS2 and Dota 2 only read files whose names begin with "gamestate_integration_". */
+/** The games only read files whose names begin with "gamestate_integration_". */
 export const CFG_FILENAME = 'gamestate_integration_vesk.cfg';
 export const GSI_HEARTBEAT_SEC = 30;
 export const MIN_HEARTBEAT_SEC = 5;
-/**
- * The longest time between two reports of a game, in seconds. It must be shorter than the time after which the app
- * closes a silent connection.
- */
+/** Must be shorter than the time after which the app closes a silent connection. */
 export const MAX_HEARTBEAT_SEC = GSI_HEARTBEAT_SEC;
 export const MAX_TOKEN_LEN = 128;
-/** Matches tokens without blanks, double quotes and backslashes, because the game would change these characters. */
+/** The games would change blanks, double quotes and backslashes. */
 export const GSI_TOKEN_RE = /^[!#-[\]-~]{1,128}$/;
-/**
- * The kinds of data that the game sends to the app. Data about players is left out, so that a report stays below two
- * kilobytes.
- */
+/** Data about players is left out, so that a report stays below two kilobytes. */
 export const GSI_DATA_KEYS = ['provider', 'map', 'round', 'phase_countdowns'] as const;
 
 export interface GsiCfg {
@@ -28,10 +19,7 @@ export interface GsiCfg {
   readonly heartbeatSec?: number;
 }
 
-/**
- * Returns the text of the config file. Throws if the port number is invalid, or if the token doesn't match
- * `GSI_TOKEN_RE`.
- */
+/** Throws if the port or the token is unusable, because the games ignore a faulty file without an error. */
 export function buildGsiCfg({ port, token, heartbeatSec }: GsiCfg): string {
   if (!isBindablePort(port)) {
     throw new TypeError(

@@ -1,15 +1,12 @@
 /**
- * Reads from Fortnite's log file whether the streamer is in the lobby or in a match. Each line begins with a category,
- * such as "LogNet". The app checks the category, because the rest of the line may contain text that a player has
- * written.
+ * Reads from Fortnite's log whether the streamer is in the lobby or in a match. Each pattern checks the line's
+ * category, such as "LogNet", because the rest of the line may be text that a player has written.
  */
 import type { AdGameState, AdGameStateEvent, AdWindowClass, GameStateReport } from './report.ts';
 
 export interface FortnitePattern {
   readonly id: string;
-  /**
-   * Matches lines of Fortnite's log. If the pattern has a group in parentheses, the group is the name of the game mode.
-   */
+  /** The first group, if there is one, is the name of the game mode. */
   readonly re: RegExp;
   readonly state: AdGameState;
   readonly event?: AdGameStateEvent;
@@ -18,26 +15,19 @@ export interface FortnitePattern {
 
 export const MAX_PLAYLIST_TOKEN_LEN = 64;
 
-/**
- * Matches lines that repeat what the player has typed into the game's console. Such a line could look like any other
- * line.
- */
+/** These lines repeat what the player has typed into the game's console, and could look like any other line. */
 export const IGNORED_LINE_RE = /\bLogConsole(?:Response|Manager)\b/i;
 
-/**
- * Matches the time and other values in brackets at the start of a line. Brackets further on may be part of a player's
- * name.
- */
+/** The time and other values in brackets. Brackets further on may be part of a player's name. */
 const HEAD = '^(?:\\[[^\\]]*\\])*';
-/** Finds the lines of Fortnite's log that may be about a round of the game. The app skips all other lines. */
 const HAS_CATEGORY = new RegExp(
   `${HEAD}(?:Log(?:CsvProfiler|HealthSnapshot|GlobalStatus|Net|FortLoadingScreen|SpectateAfterDeath[A-Z]*)|MatchmakingLog):`,
   'i',
 );
 
 /**
- * Returns a pattern for lines of a category. A blank in `message` stands for any white space. Gaps in `message` need a
- * limit, such as `.{0,80}?`, because a search without a limit would take very long on a long line.
+ * A blank in `message` stands for any white space. Gaps in `message` need a limit, such as `.{0,80}?`, because a search
+ * without a limit would take very long on a long line.
  */
 function entry(category: string, message: string): RegExp {
   return new RegExp(`${HEAD}${category}:${message.replaceAll(' ', '\\s+')}`, 'is');
@@ -46,7 +36,7 @@ function entry(category: string, message: string): RegExp {
 const snapshot = (text: string) => entry('LogHealthSnapshot', `.{0,80}?\\bSnapshot:\\s*${text}\\b`);
 const playlist = (value: string) => entry('LogCsvProfiler', `.{0,80}?\\bplaylistid\\s*=\\s*"${value}`);
 
-/** The patterns for the lines of Fortnite's log. The first pattern that matches counts. */
+/** The first pattern that matches counts. */
 export const FORTNITE_PATTERNS: readonly FortnitePattern[] = [
   { id: 'lobby_playlist', re: playlist('(Playlist_FrontEnd)"'), state: 'menu' },
   {
@@ -95,7 +85,6 @@ export const FORTNITE_PATTERNS: readonly FortnitePattern[] = [
   },
 ];
 
-/** Returns what a line tells about the match. Returns undefined if the line tells nothing. */
 export function parseFortniteLine(line: string): GameStateReport | undefined {
   if (!HAS_CATEGORY.test(line) || IGNORED_LINE_RE.test(line)) return undefined;
   for (const { id, re, state, event, windowClass } of FORTNITE_PATTERNS) {

@@ -33,7 +33,7 @@ test.each([
   [deep('"gameover"'), opening('post_match', 'match_end')],
   ['intermission', opening('halftime', 'halftime')],
 ])('the phase opens a break', (phase, read) => {
-  // The game repeats its report while nothing changes, so two equal reports must give the same result.
+  // The game repeats its report while nothing changes, so equal reports must give equal results.
   for (const _ of [1, 2]) {
     expect(parseGsi({ provider: { appid: 730 }, map: { phase } })).toStrictEqual({ ...READ, game: 'cs2', ...read });
   }

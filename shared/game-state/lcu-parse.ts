@@ -1,15 +1,9 @@
-/**
- * Translates the phases that League of Legends reports into the app's own states: for example, "InProgress" into
- * "in_match".
- */
+/** Translates the phases that League of Legends reports, such as "InProgress", into the app's own states. */
 import type { AdGameState, AdWindowClass, GameStateReport } from './report.ts';
 
 export interface LcuPhase {
   readonly state: AdGameState;
-  /**
-   * The kind of break in the game, such as "match_end". Ads can run during a break. Undefined for a phase without a
-   * break.
-   */
+  /** The kind of break that the player has, if any. Ads can run during a break. */
   readonly windowClass?: AdWindowClass;
 }
 
@@ -31,15 +25,14 @@ export const LCU_PHASES: ReadonlyMap<string, LcuPhase> = new Map<string, LcuPhas
   ['TerminatedInError', { state: 'in_match' }],
 ]);
 
-/** The names of all phases that the app knows, in lower case, each with the spelling that the game uses. */
+/** From each phase in lower case to the spelling that the game uses. */
 export const LCU_PHASE_FOLDED: ReadonlyMap<string, string> = new Map(
   [...LCU_PHASES.keys()].map((name) => [name.toLowerCase(), name]),
 );
 
 /**
- * Turns a phase of a League of Legends match into a report for the service. Up to three phases follow the end of a
- * match. Only the first of their reports says that the player now has a break. `prevPhase` is the previous phase, or an
- * empty text. Returns null if `phase` is empty.
+ * Up to three phases follow the end of a match, and only the first of them opens a break. `prevPhase` may be empty.
+ * Returns null if `phase` is empty.
  */
 export function phaseToReading(phase: unknown, prevPhase: unknown, atMs: number): GameStateReport | null {
   const token = tokenOf(phase);
@@ -58,7 +51,7 @@ export function phaseToReading(phase: unknown, prevPhase: unknown, atMs: number)
   };
 }
 
-/** Cuts the text before it removes the blanks, so that a huge text takes no longer than a short one. */
+/** Cuts before it trims, so that a huge text takes no longer than a short one. */
 function tokenOf(phase: unknown): string {
   return typeof phase === 'string' ? phase.slice(0, MAX_PHASE_TOKEN_LEN).trim() : '';
 }

@@ -6,7 +6,7 @@ const GSI = { game: 'cs2', state: 'live', confidence: 1, source: 'gsi', focused:
 const VISION = { state: 'in_match', source: 'vision' };
 const counts = (hits: unknown, misses: unknown, phantoms: unknown) => ({ hits, misses, phantoms });
 
-/** Contains lists within each other on 100,000 levels. A function that calls itself for each level would crash. */
+/** 100,000 levels of lists: a function that calls itself for each level would crash. */
 const deepList: unknown = JSON.parse(`${'['.repeat(100_000)}"in_match"${']'.repeat(100_000)}`);
 
 test.each([null, 'text', 7, true, {}, [], [{ game: 'cs2' }]])('%j is read as an empty report', (raw) => {

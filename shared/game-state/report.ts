@@ -1,14 +1,11 @@
-/**
- * Defines the report that tells the service which game the streamer plays, and whether a match is running.
- * `normalizeReport` checks a report. It replaces a value that the service doesn't know with a default value.
- */
+/** The report that tells the service which game the streamer plays, and how the match stands. */
 import { finiteNumber, isRecord, joinedText, recordOf } from '../outside-data.ts';
 
-// New words must be added at the end of the lists below, because other programs rely on the order.
+// Other programs rely on the order of the lists below, so new words go to the end.
 
 export const GAME_SLUGS = ['cs2', 'dota2', 'fortnite', 'overwatch', 'marvel_rivals', 'dbd', 'apex', 'lol'] as const;
 
-/** The state of a game of which the app only knows that it is running. */
+/** For a game of which the app only knows that it is running. */
 export const RUNNING_STATE = 'running';
 
 export const STATES = [
@@ -23,13 +20,10 @@ export const STATES = [
 
 export const EVENTS = ['match_start', 'match_end', 'window_open', 'window_close'] as const;
 
-/**
- * Where a report comes from: the game itself (gsi), its launcher (lcu), its log file, its picture, or the list of
- * running programs (presence).
- */
+/** The game itself (gsi), its launcher (lcu), its log file, its picture, or the list of running programs (presence). */
 export const SOURCES = ['gsi', 'lcu', 'log', 'vision', 'presence'] as const;
 
-/** The kinds of break in a game. During a break, the player has nothing to do for a moment. */
+/** The kinds of break in a game, in which the player has nothing to do for a moment. */
 export const WINDOW_CLASSES = ['match_end', 'halftime', 'pre_match', 'death_spectate', 'lobby'] as const;
 
 const DEFAULT_STATE = 'menu';
@@ -46,8 +40,8 @@ export interface AdGameWindow<Class = AdWindowClass> {
 }
 
 /**
- * Counts the events that the app saw in the game's picture and that the game also reported (`hits`), the events that
- * only the game reported (`misses`), and the events that only the app saw (`phantoms`).
+ * Events that were seen in the game's picture and reported by the game (`hits`), only reported (`misses`), or only seen
+ * (`phantoms`).
  */
 export interface ShadowCounts {
   readonly hits: number;
@@ -55,33 +49,29 @@ export interface ShadowCounts {
   readonly phantoms: number;
 }
 
-/** The report about a game that the app sends to the service. */
 export interface GameStateReport {
   readonly v: 1;
   readonly game: string;
-  /**
-   * What happens in the game, for example "menu" or "in_match". The game's own word is used if the list `STATES` has no
-   * word for it.
-   */
+  /** One of `STATES`, or the game's own word if there is none for it. */
   readonly state: string;
   readonly confidence: number;
   readonly source: AdDetectorSource;
-  /** The id of the match. If the game has given no id, the app adds an id of its own before it sends the report. */
+  /** The id of the match. If the game gives none, the app adds one of its own before it sends the report. */
   readonly sessionId?: string;
   readonly event?: string;
   readonly window?: AdGameWindow<string>;
-  /** Whether the game's window is in front of all others. */
+  /** Whether the game's window is in front. */
   readonly focused?: boolean;
   readonly packVersion?: number;
   readonly shadow?: ShadowCounts;
-  /** The time of the report, in milliseconds since 1970. */
+  /** In milliseconds since 1970. */
   readonly ts?: number;
-  /** The id of the text pattern by which the app recognised a line of Fortnite's log. */
+  /** The pattern that has recognised the line of Fortnite's log. */
   readonly _patternId?: string;
   readonly playlist?: string;
 }
 
-/** A report about a game after the check by `normalizeReport`. All numbers are within their limits. */
+/** A report after `normalizeReport`, with all numbers within their limits. */
 export interface GameStateData {
   readonly v: number;
   readonly game: string;
@@ -108,8 +98,8 @@ const MAX_PAYLOAD_VERSION = 1000;
 const SHADOW_KEYS = ['hits', 'misses', 'phantoms'];
 
 /**
- * Turns any value into a valid report. Missing and wrong fields get default values or are left out. If `state` is an
- * unknown word, `confidence` becomes 0, `source` gets its default value, and `focused` is left out.
+ * Missing and wrong fields get default values or are left out. If `state` is an unknown word, then `confidence`,
+ * `source` and `focused` don't count either.
  */
 export function normalizeReport(raw: unknown): GameStateData {
   const report = recordOf(raw);
@@ -132,7 +122,7 @@ export function normalizeReport(raw: unknown): GameStateData {
   };
 }
 
-/** Tidies the short name of a game: " CS2 " becomes "cs2". Also accepts games that the app doesn't know. */
+/** " CS2 " becomes "cs2". Unknown games are accepted too. */
 export function gameSlug(game: unknown): string {
   return tokenOf(game).slice(0, MAX_GAME_SLUG_LEN);
 }
@@ -141,10 +131,7 @@ export function isKnownGame(slug: unknown): boolean {
   return wordOf(GAME_SLUGS, gameSlug(slug)) !== undefined;
 }
 
-/**
- * Cuts the text to `MAX_TOKEN_LEN` characters before the blanks at both ends are removed. A huge text then takes no
- * longer than a short text.
- */
+/** Cuts before it trims, so that a huge text takes no longer than a short one. */
 function tokenOf(value: unknown): string {
   return joinedText(value, MAX_TOKEN_LEN).trim().toLowerCase();
 }
@@ -179,10 +166,6 @@ function visionFields(report: Readonly<Record<string, unknown>>): Pick<GameState
   return { ...(packVersion && { packVersion }), ...(shadow && { shadow }) };
 }
 
-/**
- * Reads the field `shadow` of a report. Returns undefined if one of its three numbers is missing or wrong, or if all
- * three are 0.
- */
 function shadowOf(value: unknown): ShadowCounts | undefined {
   if (!isRecord(value) || Object.keys(value).length !== SHADOW_KEYS.length) return undefined;
   const [hits, misses, phantoms] = SHADOW_KEYS.map((key) => {

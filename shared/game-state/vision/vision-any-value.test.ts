@@ -1,6 +1,6 @@
 /**
- * Tests that the functions that recognise events in a game's picture never fail, hang or fill the memory, whatever they
- * are given. Web pages call these functions for every picture, with data from the service.
+ * Web pages call these functions for every picture, with data from the service. Whatever they are given, they must not
+ * fail, hang or fill the memory.
  */
 import { expect, test } from 'vitest';
 import { seededRandom } from '../../testing/random.ts';

@@ -18,10 +18,7 @@ import { resolveRoi } from './vision-roi.ts';
 const ROI = { anchor: 'top_left', dx: 0.2, dy: 0.2, w: 0.22, h: 0.15 };
 const random = seededRandom(7);
 
-/**
- * Returns a picture of random gray blocks. Because the blocks are large, a search can still recognise the picture after
- * it was stretched.
- */
+/** The random gray blocks are large, so that a search can still recognise the picture after it was stretched. */
 function blocks(w: number, h: number, size: number): GrayImage {
   const columns = Math.ceil(w / size);
   const levels = Array.from({ length: columns * Math.ceil(h / size) }, () => random.int(0, 255));
@@ -29,7 +26,6 @@ function blocks(w: number, h: number, size: number): GrayImage {
   return { data: Uint8Array.from({ length: w * h }, (_, i) => levelAt(i % w, Math.floor(i / w))), w, h };
 }
 
-/** Returns a random picture that shows the stretched `template` at the position (`x`, `y`). */
 function showing(template: GrayImage, x: number, y: number, scaleX: number, scaleY: number): GrayImage {
   const picture = blocks(300, 150, 5);
   const shown = resampleNearest(template, 1 / scaleX, 1 / scaleY);
@@ -48,7 +44,7 @@ test.each([
   const template = blocks(121, 56, 7);
   const found = wideScan(showing(template, 90, 40, scaleX, scaleY), template);
   expect(found).toMatchObject({ ok: true, decimate: 2, stride: 2, budgetExhausted: false });
-  // The search may be wrong by one step, because neighbouring sizes differ only by a pixel or two.
+  // Neighbouring sizes differ only by a pixel or two, so the search may be wrong by one step.
   expect(Math.max(Math.abs(found.scaleX - scaleX), Math.abs(found.scaleY - scaleY))).toBeLessThan(0.051);
   expect(Math.abs(found.dx - 90) + Math.abs(found.dy - 40)).toBeLessThanOrEqual(2);
   expect(found.r).toBeGreaterThan(0.9);
@@ -68,7 +64,7 @@ test('gives the same result as a simple, slow version of the search', () => {
     const picture = showing(template, 60, 20, 0.9, random.pick([0.75, 1, 1.1]));
     for (const opts of [{ budget }, { budget, perAxis: false }, { budget, decimate: 1 }]) {
       const { r, ...rest } = plainWideScan(picture, template, opts);
-      // The slow and the fast search add up the pixels in a different order, so the last digits of `r` can differ.
+      // The two searches add up the pixels in a different order, so the last digits of `r` can differ.
       expect(wideScan(picture, template, opts)).toEqual({ ...rest, r: expect.closeTo(r, 10) as number });
     }
   }

@@ -1,6 +1,6 @@
 /**
- * Finds out where a game really shows something on the screen, such as a banner, and how far it is stretched. The
- * streamer may have moved or resized the game's picture in OBS.
+ * Finds out where a game really shows a banner, and how far the banner is stretched. The streamer may have moved or
+ * resized the game's picture in OBS.
  */
 export * from './calib-search/constants.ts';
 export { searchRegion, hintToTransform, scanToTransform, applyTransform } from './calib-search/places.ts';

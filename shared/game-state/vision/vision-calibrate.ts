@@ -5,36 +5,27 @@
 import { isRecord } from '../../outside-data.ts';
 import { clamp01, readFinite } from './numbers.ts';
 
-/**
- * Tells how well a banner must match the game's picture. At `rReject` or below, the confidence that the banner is there
- * is 0. At `rAccept` or above, it is 1.
- */
+/** At a similarity of `rReject` or below, the confidence is 0. At `rAccept` or above, it is 1. */
 export interface Calibration {
   readonly rReject: number;
   readonly rAccept: number;
 }
 
-/** The highest confidence for an event that was seen only once on the screen and isn't confirmed yet. */
+/** The highest confidence for an event that isn't confirmed yet. */
 export const UNCONFIRMED_CAP = 0.84;
 
 export function usable(bounds: unknown): boolean {
   return isRecord(bounds) && readFinite(bounds.rAccept) > readFinite(bounds.rReject);
 }
 
-/**
- * Returns how certain it is that a banner is on the screen, from 0 to 1. `r` tells how well the banner matches the
- * game's picture.
- */
+/** Turns the similarity `r` into a confidence from 0 to 1. */
 export function calibrated(r: unknown, bounds: unknown): number {
   if (!isRecord(bounds) || !usable(bounds)) return 0;
   const least = readFinite(bounds.rReject);
   return clamp01((readFinite(r) - least) / (readFinite(bounds.rAccept) - least));
 }
 
-/**
- * Multiplies a confidence by factors between 0 and 1, which can only make it smaller. A factor that can't be read as a
- * number counts as 0.
- */
+/** The factors can only lower a confidence. A factor that can't be read as a number counts as 0. */
 export function combine(base: unknown, factors: unknown): number {
   const list: readonly unknown[] = Array.isArray(factors) ? factors : [];
   return list.reduce<number>((product, factor) => product * clamp01(factor), clamp01(base));

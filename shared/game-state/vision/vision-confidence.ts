@@ -1,19 +1,16 @@
 /**
- * Computes how certain it is that a game's screen shows an event. The service names a confidence for each event. The
- * result is lower if a banner was hard to recognise.
+ * Computes how certain it is that a game's screen shows an event: the service claims a confidence for each event, and a
+ * banner that was hard to recognise lowers it.
  */
 import { recordOf } from '../../outside-data.ts';
 import { clamp01 } from './numbers.ts';
 
 export { clamp01 } from './numbers.ts';
 
-/** The factors that could lower the confidence in an event on the screen. All are 1 for now, so they change nothing. */
+/** All are 1 for now, so they change nothing. */
 export const DEFAULT_FACTORS = Object.freeze({ roiClear: 1, geometryOk: 1, plausible: 1 });
 
-/**
- * Returns the lowest confidence of all banners that were recognised. One clear banner must not make up for another that
- * was barely visible.
- */
+/** The lowest confidence counts: one clear banner must not make up for another that was barely visible. */
 export function minCalibrated(calibratedR: unknown): number {
   const scores = valuesOf(calibratedR) ?? [];
   return scores.length > 0 ? scores.reduce<number>((least, score) => Math.min(least, clamp01(score)), 1) : 0;

@@ -2,9 +2,8 @@ import { expect, test } from 'vitest';
 import { makeConfirm, type ConfirmOptions } from './vision-confirm.ts';
 
 /**
- * Each case has a digit and a letter for each second. The digit tells how well the game's picture matches a banner. The
- * letter stands for the expected state, such as "c" for "confirmed". A capital "C" marks the moment of the
- * confirmation.
+ * Each second has a digit, which tells how well the picture matches a banner, and a letter for the expected state, such
+ * as "c" for "confirmed". A capital "C" marks the moment of the confirmation.
  */
 test.each<[string, ConfirmOptions | undefined, string, string]>([
   ['three of five', { need: 3, of: 5 }, '9 0 9 0 9 9', 'a a a a C c'],

@@ -1,31 +1,25 @@
 /**
- * Decides when a banner has really appeared on a game's screen. Enough of the latest pictures must show the banner.
- * After a banner has gone, the app reports no new banner for a while.
+ * Decides when a banner has really appeared on a game's screen: enough of the latest pictures must show it. After a
+ * banner has gone, no new banner counts for a while.
  */
 import { recordOf } from '../../outside-data.ts';
 import { clamp01, readFinite } from './numbers.ts';
 
 export interface ConfirmOptions {
-  /** How many of the latest pictures must show the banner. `of` tells how many pictures are looked at. */
+  /** How many of the latest `of` pictures must show the banner. */
   readonly need?: number;
   readonly of?: number;
-  /** How well a picture of the game must match the banner, from 0 to 1, to count as showing the banner. */
+  /** How well a picture must match the banner to count, from 0 to 1. */
   readonly enterAt?: number;
-  /**
-   * A number from 0 to 1. A banner that was on the screen counts as gone when the similarity between the game's picture
-   * and the banner falls to this number.
-   */
+  /** When a picture matches the banner only this well, from 0 to 1, the banner counts as gone. */
   readonly exitAt?: number;
-  /** How long the app reports no new banner after a banner has gone, in milliseconds. */
+  /** How long no new banner counts after a banner has gone. */
   readonly refractoryMs?: number;
 }
 
 export interface Confirmation {
   readonly state: 'idle' | 'arming' | 'confirmed' | 'refractory';
-  /**
-   * True only for the picture with which the app becomes certain that the game shows a banner, such as "VICTORY". False
-   * for all later pictures of the same banner.
-   */
+  /** True only for the picture that confirms the banner, and false for all later pictures of the same banner. */
   readonly rising: boolean;
 }
 

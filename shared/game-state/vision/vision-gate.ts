@@ -1,19 +1,18 @@
 /**
- * Tests the brightness or colour of a small part of a game's screen. The result tells whether the slow search for a
- * banner is worth it there. Unreadable pictures give 0.
+ * Tests the brightness or colour of a small part of a game's screen, to tell whether the slow search for a banner is
+ * worth it there. Unreadable pictures give 0.
  */
 import { isRecord } from '../../outside-data.ts';
 import { readFinite } from './numbers.ts';
 import { levelsOf } from './picture.ts';
 
-/** A colour: its hue (`h`) in degrees from 0 to 360, and its saturation (`s`) and brightness (`v`) from 0 to 1. */
+/** The hue in degrees from 0 to 360, the saturation and the brightness from 0 to 1. */
 export interface Hsv {
   h: number;
   s: number;
   v: number;
 }
 
-/** Returns which share of the pixels has a brightness between `min` and `max`. */
 export function lumaBandFraction(gray: unknown, min: unknown, max: unknown): number {
   const levels = grayLevels(gray);
   const [low, high] = [readFinite(min), readFinite(max)];
@@ -35,12 +34,11 @@ export function meanLuma(gray: unknown): number {
   return levels.length > 0 ? sum / levels.length : 0;
 }
 
-/** Returns the brightness of all pixels. `gray` is a picture or already the list of its brightness values. */
+/** `gray` is a picture, or already the list of its brightness values. */
 function grayLevels(gray: unknown): ArrayLike<number> {
   return levelsOf(isRecord(gray) && gray.data != null ? gray.data : gray);
 }
 
-/** Returns which share of all pixels has a hue from `hueMin` to `hueMax` and a saturation of at least `satMin`. */
 export function hueFraction(
   rgba: unknown,
   w: unknown,
@@ -64,10 +62,7 @@ export function hueFraction(
   return inside / pixels;
 }
 
-/**
- * Converts a colour from red, green and blue (0 to 255) into hue, saturation and brightness. Writes the result into
- * `out`, if given, because creating an object for each pixel would be slow.
- */
+/** Writes the result into `out`, if given, because creating an object for each pixel would be slow. */
 export function rgbToHsv(r: unknown, g: unknown, b: unknown, out?: Hsv): Hsv {
   const color = isRecord(out) ? out : { h: 0, s: 0, v: 0 };
   setHsv(color, readFinite(r), readFinite(g), readFinite(b));
@@ -94,16 +89,13 @@ export function hueInBand(hue: unknown, lo: unknown, hi: unknown): boolean {
   return isBetween(readFinite(hue), readFinite(lo), readFinite(hi));
 }
 
-/**
- * Tells whether a hue lies between `low` and `high`. If `low` is above `high`, the range goes through 0°, for example
- * from 350° to 10°.
- */
+/** If `low` is above `high`, the range goes through 0°, for example from 350° to 10°. */
 function isBetween(hue: number, low: number, high: number): boolean {
   if (low > high) return hue >= low || hue <= high;
   return hue >= low && hue <= high;
 }
 
-/** Turns any angle in degrees into the equal angle that is at least 0 and below 360. */
+/** Turns any angle into the equal angle that is at least 0 and below 360. */
 export function normHue(deg: unknown): number {
   const rest = readFinite(deg) % 360 || 0;
   // Adding 360 to a tiny negative angle gives exactly 360 after rounding, which must become 0.

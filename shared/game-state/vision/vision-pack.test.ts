@@ -10,10 +10,7 @@ import {
   whenSatisfied,
 } from './vision-pack.ts';
 
-/**
- * Returns a valid description of a game's screen with one changed value. `path` names the value, such as
- * `signals.0.gate`. If `value` is left out, the field is removed.
- */
+/** `path` names the value to change, such as `signals.0.gate`. Without `value`, the field is removed. */
 function changed(path: string, value?: unknown) {
   const pack = goodPack();
   const names = path.split('.');

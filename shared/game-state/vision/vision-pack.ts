@@ -1,6 +1,6 @@
 /**
- * Reads the service's description of how a game's screen looks at certain moments, and what to report then. A
- * description may only be used after `validatePack` has accepted it.
+ * The service's description of how a game's screen looks at certain moments, and what to report then. It may only be
+ * used after `validatePack` has accepted it.
  */
 export { validatePack, type PackVerdict } from './pack/validate.ts';
 export { FREEZE_MAX_DEPTH } from './pack/freeze.ts';

@@ -1,6 +1,6 @@
 /**
- * Computes where on the screen a banner is expected. Games adapt their picture to the height of the screen. A place is
- * therefore given as a distance from a corner or edge, measured in screen heights.
+ * Computes where on the screen a banner is expected. Games adapt their picture to the height of the screen, so a place
+ * is given as a distance from a corner or edge, measured in screen heights.
  */
 import { isRecord } from '../../outside-data.ts';
 import { readFinite, readWhole } from './numbers.ts';
@@ -14,7 +14,7 @@ export interface Roi {
   readonly h: number;
 }
 
-/** The positions of the corners, edges and the centre, as fractions of the screen's width and height. */
+/** As fractions of the screen's width and height. */
 const POINTS = {
   center: [0.5, 0.5],
   top_left: [0, 0],
@@ -31,17 +31,14 @@ type Anchor = keyof typeof POINTS;
 
 export const ANCHORS: readonly string[] = Object.freeze(Object.keys(POINTS));
 
-/** The largest number of banner sizes that a caller can ask for. Real searches need far fewer sizes. */
+/** Real searches need far fewer sizes. */
 const MAX_SCALES = 9999;
 
 function isAnchor(value: unknown): value is Anchor {
   return typeof value === 'string' && ANCHORS.includes(value);
 }
 
-/**
- * Returns where a banner is expected on the screen, in pixels. Leaves out the parts beyond the screen's edges. Returns
- * null if nothing is left or if the place can't be read.
- */
+/** In pixels, without the parts beyond the screen's edges. Null if nothing is left or if the place can't be read. */
 export function resolveRoi(roi: unknown, frameW: unknown, frameH: unknown): PixelRect | null {
   if (!isRecord(roi) || !isAnchor(roi.anchor)) return null;
   const [width, height] = [readFinite(frameW), readFinite(frameH)];
@@ -56,10 +53,7 @@ export function resolveRoi(roi: unknown, frameW: unknown, frameH: unknown): Pixe
   return right - x >= 1 && bottom - y >= 1 ? { x, y, w: right - x, h: bottom - y } : null;
 }
 
-/**
- * Returns the sizes in which the app looks for a banner. The original size, 1, comes first, followed by sizes that
- * differ from it more and more in both directions.
- */
+/** The original size, 1, comes first, followed by sizes that differ from it more and more in both directions. */
 export function scaleCandidates(spreadFraction: unknown, steps: unknown): number[] {
   const spread = Math.abs(readFinite(spreadFraction)) || 0;
   const half = Math.floor(readWhole(steps, 1, MAX_SCALES) / 2);

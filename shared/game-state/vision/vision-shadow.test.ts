@@ -4,10 +4,7 @@ import { makeShadow, type Shadow } from './vision-shadow.ts';
 const GAME = 'apex';
 const edge = (atMs: number, more: object = {}) => ({ gameSlug: GAME, event: 'match_end', atMs, ...more });
 
-/**
- * `shadow` compares the events that the app has seen on the screen (`candidates`) with the events that the game has
- * reported (`truths`). This function returns the results that `shadow` has at the time `judgedMs`.
- */
+/** Compares events that the game has reported (`truths`) with events that were seen on the screen (`candidates`). */
 function measure(truths: readonly number[], candidates: readonly number[], judgedMs: number, shadow = makeShadow()) {
   shadow.arm(GAME);
   for (const atMs of truths) shadow.truth(edge(atMs), NaN);

@@ -5,17 +5,11 @@
 import { filledText, isRecord } from '../../outside-data.ts';
 import { readNumber } from './numbers.ts';
 
-/**
- * The longest time between the game's own report and the event on the screen. If more time lies between the two, they
- * count as two events.
- */
+/** If more time lies between the game's report and the event on the screen, they count as two events. */
 export const SHADOW_TOLERANCE_MS = 5000;
-/** How long after an event a report about it can still arrive, in milliseconds. */
+/** How late a report about an event can still arrive. */
 export const SHADOW_REORDER_MS = 2000;
-/**
- * How long after an event the app compares the game's own reports with what was seen on the game's screen, in
- * milliseconds. By then, all reports about the event have arrived.
- */
+/** How long after an event it is judged. By then, all reports about it have arrived. */
 export const SHADOW_HORIZON_MS = SHADOW_TOLERANCE_MS + SHADOW_REORDER_MS;
 export const SHADOW_MAX_PENDING = 200;
 
@@ -25,23 +19,20 @@ export interface ShadowOptions {
   readonly maxPending?: unknown;
 }
 
-/** An event in a game, such as the end of a match. Either the game has reported it, or it was seen on the screen. */
+/** Something in a game, such as the end of a match, that the game has reported or that was seen on the screen. */
 interface Edge {
   readonly gameSlug: string;
   readonly event: string;
   readonly atMs: number;
-  /** The version of the data with which the app recognises the game's screen. 0 if the version is unknown. */
+  /** The version of the data with which the game's screen is recognised. 0 if the version is unknown. */
   readonly packVersion: number;
   readonly signalId: string;
 }
 
 export interface ShadowVerdict extends Edge {
-  /**
-   * A hit is an event that the game has reported and the screen has shown. A miss was only reported by the game, and a
-   * phantom was only seen on the screen.
-   */
+  /** Reported by the game and seen on the screen (hit), only reported (miss), or only seen (phantom). */
   readonly verdict: 'hit' | 'miss' | 'phantom';
-  /** How many milliseconds after the game's own report the event was seen on the screen. */
+  /** How long after the game's own report the event was seen on the screen. */
   readonly deltaMs: number;
 }
 
@@ -58,10 +49,7 @@ export interface ShadowStats {
   readonly pending: number;
   readonly pendingTruths: number;
   readonly pendingCandidates: number;
-  /**
-   * The number of events that were left out of the statistics, because the game hadn't reported any event yet, or
-   * because the app hadn't seen any event on the game's screen yet.
-   */
+  /** Events that didn't count, because the game hadn't reported any yet, or none had been seen on its screen yet. */
   readonly ignored: number;
   readonly refused: number;
   readonly dropped: number;
@@ -74,21 +62,14 @@ export type ShadowAnswer =
 export interface Shadow {
   readonly toleranceMs: number;
   readonly horizonMs: number;
-  /**
-   * Stores an event that the game itself has reported, as `{gameSlug, event, atMs}`. The app later compares the event
-   * with what was seen on the game's screen.
-   */
+  /** Takes an event that the game itself has reported, as `{gameSlug, event, atMs}`. */
   readonly truth: (edge: unknown, nowMs: unknown) => ShadowAnswer;
-  /**
-   * Stores an event that was seen on the game's screen, as `{gameSlug, event, atMs, packVersion, signalId}`. The app
-   * later compares the event with the game's own reports.
-   */
+  /** Takes an event that was seen on the game's screen, as `{gameSlug, event, atMs, packVersion, signalId}`. */
   readonly candidate: (edge: unknown, nowMs: unknown) => ShadowAnswer;
   readonly tick: (nowMs: unknown) => readonly ShadowVerdict[];
   /**
-   * Starts the statistics for a game at once. Otherwise, they would start only after the app has recognised an event on
-   * the game's screen, and an app that recognises nothing would seem to miss nothing. Returns false if `gameSlug` is
-   * empty.
+   * Starts the statistics for a game at once. Otherwise they would start with the first event seen on the screen, and
+   * an app that recognises nothing would seem to miss nothing. Returns false if `gameSlug` is empty.
    */
   readonly arm: (gameSlug: unknown) => boolean;
   readonly setPack: (gameSlug: unknown, packVersion: unknown) => boolean;
@@ -120,7 +101,7 @@ export function makeShadow(options?: ShadowOptions): Shadow {
     return true;
   }
 
-  /** Adds an event to a list that is sorted by time. Drops the oldest event if the list is too long. */
+  /** Keeps the list sorted by time. */
   function insert(pending: Edge[], edge: Edge): void {
     pending.splice(pending.findLastIndex(({ atMs }) => atMs <= edge.atMs) + 1, 0, edge);
     if (pending.length <= maxPending) return;
@@ -155,8 +136,7 @@ export function makeShadow(options?: ShadowOptions): Shadow {
     const free = new Set(candidates);
     const verdicts = truths.filter(isDue).map((truth) => judge(truth, free));
     truths = truths.filter((truth) => !isDue(truth));
-    // The app may see an event on the screen before the game reports the event. The app therefore waits for the game's
-    // report before it counts the event as wrongly seen.
+    // The game may report an event only after it was seen on the screen. Until then, the event isn't a phantom.
     const isWaiting = (edge: Edge) => !isDue(edge) || truths.some((truth) => canPair(truth, edge));
     candidates = [...free].filter(isWaiting);
     const phantoms = [...free].filter((edge) => !isWaiting(edge));
@@ -165,10 +145,7 @@ export function makeShadow(options?: ShadowOptions): Shadow {
     );
   }
 
-  /**
-   * Counts an event as recognised correctly, missed or wrongly seen, and returns true. Counts nothing and returns false
-   * until the game has reported at least one event and the app has seen at least one event on the game's screen.
-   */
+  /** Counts nothing and returns false until the game has reported an event and an event was seen on its screen. */
   function count({ verdict, gameSlug, packVersion }: ShadowVerdict): boolean {
     if (!seen.truth.has(gameSlug) || !seen.candidate.has(gameSlug)) {
       counts.ignored += 1;
@@ -186,11 +163,7 @@ export function makeShadow(options?: ShadowOptions): Shadow {
     return true;
   }
 
-  /**
-   * Returns how many events on a game's screen the app has recognised correctly, missed and wrongly seen. `packVersion`
-   * is the version of the data with which the app recognises the screen. If it is left out, the current version is
-   * meant.
-   */
+  /** Without `packVersion`, the current version is meant. */
   function summary(gameSlug: unknown, packVersion?: unknown): ShadowRow {
     const slug = filledText(gameSlug) ?? '';
     const given = readNumber(packVersion);
@@ -210,8 +183,7 @@ export function makeShadow(options?: ShadowOptions): Shadow {
     truth(given, nowMs) {
       const edge = edgeOf(given);
       if (!edge) return refuse();
-      // Stores the event together with the current version of the data by which the app recognises the game's screen.
-      // The service may replace this data before the event is evaluated.
+      // The service may replace the data for the game's screen before the event is judged, so the version is kept.
       insert(truths, { ...edge, packVersion: packOf(edge.gameSlug), signalId: '' });
       seen.truth.add(edge.gameSlug);
       return { ok: true, verdicts: tick(nowMs) };
@@ -246,10 +218,6 @@ export function makeShadow(options?: ShadowOptions): Shadow {
   };
 }
 
-/**
- * Reads an event in a game from a value of unknown type. Returns undefined if the game, the name of the event or its
- * time is missing.
- */
 function edgeOf(value: unknown) {
   if (!isRecord(value)) return undefined;
   const gameSlug = filledText(typeof value.gameSlug === 'string' ? value.gameSlug : value.game);

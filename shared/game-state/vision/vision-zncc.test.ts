@@ -18,7 +18,7 @@ const cut = (img: GrayImage, left: number, top: number, w: number, h: number): G
   h,
 });
 
-/** Computes the similarity of two pictures with the formula from the textbook, as the expected result. */
+/** The textbook's formula for the expected result. */
 function correlation(img: GrayImage, tpl: Template, ox: number, oy: number): number {
   const place = cut(img, ox, oy, tpl.w, tpl.h).data;
   const counted = Array.from({ length: tpl.w * tpl.h }, (_, index) => index).filter((i) => !tpl.mask || tpl.mask[i]);
@@ -48,8 +48,7 @@ test('a scan finds the best place, with the score that the textbook’s formula 
       expect(znccAt(img, tpl, ox, oy)).toBeCloseTo(correlation(img, tpl, ox, oy), 12);
     }
     expect(znccScan(img, tpl, 20, 10, 6, 1)).toEqual({ r: 1, dx: -3, dy: 2 });
-    // `tpl` matches no place in this part of the picture perfectly, so the search has to compare all places to find the
-    // best.
+    // `tpl` matches no place in this part of the picture perfectly, so all places have to be compared.
     const far = znccScan(img, tpl, 45, 30, 9, 2);
     expect(far.r).toBe(znccAt(img, tpl, 45 + far.dx, 30 + far.dy));
     const all = [-9, -7, -5, -3, -1, 1, 3, 5, 7, 9];

@@ -1,7 +1,7 @@
 /**
- * Tells how similar a banner, such as "VICTORY", is to a place in a game's picture. The result is 1 if both are equal,
- * 0 if they have nothing in common, and -1 if one is the negative of the other. A difference in brightness doesn't
- * matter.
+ * Tells how similar a banner, such as "VICTORY", is to a place in a game's picture (zero-normalised cross-correlation).
+ * The result is 1 if both are equal, 0 if they have nothing in common, and -1 if one is the negative of the other. A
+ * difference in brightness doesn't matter.
  */
 import { isRecord } from '../../outside-data.ts';
 import { readNumber, readWhole } from './numbers.ts';
@@ -19,13 +19,9 @@ export interface ScanAnswer {
   readonly dy: number;
 }
 
-/**
- * The largest distance, in pixels, that a search for a banner may cover. It is larger than any picture, but small
- * enough for exact calculations.
- */
+/** In pixels: larger than any picture, but small enough for exact calculations. */
 const FAR = 2 ** 31;
 
-/** Returns how similar the banner `tpl` and the place at (`ox`, `oy`) in the game's picture `img` are, from -1 to 1. */
 export function znccAt(img: GrayImage, tpl: Template, ox: number, oy: number): number {
   const image = readImage(img);
   const template = readTemplate(tpl);
@@ -34,10 +30,7 @@ export function znccAt(img: GrayImage, tpl: Template, ox: number, oy: number): n
   return isInside ? score(template, plainSums(image, template)(ox, oy)) : 0;
 }
 
-/**
- * Returns the place near (`cx`, `cy`) that looks most like the banner `tpl`. If several places are equally similar, the
- * topmost of them wins, then the leftmost.
- */
+/** If several places are equally similar, the topmost of them wins, then the leftmost. */
 export function znccScan(
   img: GrayImage,
   tpl: Template,
@@ -66,10 +59,7 @@ export function znccScan(
   return best;
 }
 
-/**
- * Returns the first and the last position that a search may try, along the x or y axis. At these positions, the banner
- * lies completely inside the game's picture.
- */
+/** Returns the first and the last position, along one axis, at which the banner lies completely inside the picture. */
 function reach(centre: number, radius: number, step: number, room: number): Reach | undefined {
   const start = centre - radius;
   const first = start + Math.max(0, Math.ceil(-start / step)) * step;
@@ -77,7 +67,7 @@ function reach(centre: number, radius: number, step: number, room: number): Reac
   return first <= last ? { first, last } : undefined;
 }
 
-/** Turns a part of a colour picture into shades of gray. Pixels that are missing in the colour picture become black. */
+/** Missing pixels become black. */
 export function rgbaToGray(rgba: ArrayLike<number>, imgW: number, rect: PixelRect) {
   const { w, h, ...corner } = isRecord(rect) ? rect : { x: 0, y: 0, w: 0, h: 0 };
   const isSized = Number.isInteger(w) && Number.isInteger(h) && w > 0 && h > 0 && w * h <= MAX_PIXELS;
@@ -85,7 +75,7 @@ export function rgbaToGray(rgba: ArrayLike<number>, imgW: number, rect: PixelRec
   const levels = levelsOf(rgba);
   const rowBytes = readNumber(imgW) * 4;
   const start = readNumber(corner.y) * rowBytes + readNumber(corner.x) * 4;
-  // A `Uint8ClampedArray` rounds fractions by itself. It rounds a half to the nearest even number.
+  // A `Uint8ClampedArray` rounds fractions by itself, and a half to the nearest even number.
   const data = new Uint8ClampedArray(w * h);
   for (let row = 0; row < h; row++) {
     let from = start + row * rowBytes;

@@ -1,12 +1,9 @@
-/** Lists the sizes in which the app looks for a banner on a game's screen. Size 1 is the banner's original size. */
+/** The sizes in which a banner is searched for. Size 1 is its original size. */
 import { SCALE_SPREAD, SCALE_STEP } from './constants.ts';
 
 const REACH = Math.round(SCALE_SPREAD / SCALE_STEP);
 
-/**
- * All sizes in which the app looks for a banner, such as "VICTORY", in a game's picture. The sizes go from the smallest
- * to the largest, and 1 is the banner's original size.
- */
+/** From the smallest to the largest size. */
 export const RUNGS: readonly number[] = Array.from({ length: 2 * REACH + 1 }, (_, index) =>
   toThousandths(1 + (index - REACH) * SCALE_STEP),
 );
@@ -22,10 +19,7 @@ export function rungOf(scale: number): number {
   return Math.min(Math.max(Math.round((scale - 1) / SCALE_STEP) + REACH, 0), RUNGS.length - 1);
 }
 
-/**
- * Returns all sizes in which the app looks for a banner, such as "VICTORY", in a game's picture. The banner's original
- * size comes first, and the size that differs most from it comes last.
- */
+/** The original size comes first, followed by sizes that differ from it more and more. */
 export function scaleLadder(): number[] {
   return RUNGS.toSorted((a, b) => Math.abs(rungOf(a) - REACH) - Math.abs(rungOf(b) - REACH) || a - b);
 }

@@ -19,15 +19,12 @@ export type LockVerdict =
       readonly locked: true;
       readonly transform: ChannelTransform & { readonly rAtLock: number };
       readonly reason: 'ok';
-      /** Whether the app knows where the game shows its banner, but not yet for certain how large the banner is. */
+      /** Whether the banner's place is certain, but not yet its size. */
       readonly scaleAdvisory: boolean;
     }
   | { readonly locked: false; readonly transform: null; readonly reason: Refusal; readonly scaleAdvisory: false };
 
-/**
- * The streamer can mark where a game shows a banner, such as "VICTORY". Returns how similar the picture at the mark
- * must be to the banner, so that a wrong mark is noticed.
- */
+/** How well a place that the streamer has marked must match the banner. A wrong mark is noticed that way. */
 export function manualAcceptFloor(signal: unknown): number {
   const { calibration, confirm } = recordOf(signal);
   const { threshold } = recordOf(confirm);
@@ -38,10 +35,7 @@ export function manualAcceptFloor(signal: unknown): number {
   return Math.max(middle, Number.isFinite(threshold) ? Number(threshold) : reject);
 }
 
-/**
- * Decides from the last three results of a search whether a banner's place on the screen is certain. A bad result
- * counts until three newer results have replaced it.
- */
+/** A bad result counts until three newer results have replaced it. */
 export function lockCriterion(sightings: unknown, signal: unknown, opts?: { readonly manual?: unknown }): LockVerdict {
   const { calibration, scaleMarginFloor } = recordOf(signal);
   const reject = readFinite(recordOf(calibration).rReject);

@@ -1,7 +1,4 @@
-/**
- * Describes how far a banner on the screen is moved and stretched, compared with the place and size that the service
- * expects. The app's search or the streamer has found the banner's real place.
- */
+/** How far a banner on the screen is moved and stretched, compared with the place and size that the service expects. */
 import { isRecord } from '../../../outside-data.ts';
 import { readFinite } from '../numbers.ts';
 import { type PixelRect, readPicture } from '../picture.ts';
@@ -11,20 +8,17 @@ import { SEARCH_SPREAD_H } from './constants.ts';
 import { LEAST_SCALE, MOST_SCALE } from './ladder.ts';
 
 export interface ChannelTransform {
-  /** How much wider the banner is on the screen than expected. 1 means the expected width. */
+  /** How much wider than expected the banner is. 1 means the expected width. */
   readonly scaleX: number;
   readonly scaleY: number;
-  /** How many pixels further to the right than expected the game shows the banner, such as "VICTORY". */
+  /** How many pixels further to the right than expected the banner is. */
   readonly dx: number;
   readonly dy: number;
   readonly frameW: number;
   readonly frameH: number;
 }
 
-/**
- * A place at which the search has found a banner. `r` tells how well the game's picture matches the banner there.
- * `margin` tells how certain the banner's size is: in clearly different sizes, `r` is lower by at least `margin`.
- */
+/** `r` tells how well the banner matches the picture. In clearly different sizes, `r` is lower by at least `margin`. */
 export interface Sighting extends ChannelTransform {
   readonly r: number;
   readonly margin: number;
@@ -33,10 +27,7 @@ export interface Sighting extends ChannelTransform {
 /** In a web page, the script `vision-roi` may be missing, so its functions can be undefined. */
 const { resolveRoi, ANCHORS }: Partial<typeof geometry> = geometry;
 
-/**
- * Returns the part of the screen in which the app looks for a banner: its expected place and a margin around it.
- * Returns null if the expected place can't be read.
- */
+/** The banner's expected place with a margin around it. Null if the expected place can't be read. */
 export function searchRegion(roi: unknown, frameW: unknown, frameH: unknown, spread?: unknown): PixelRect | null {
   const base = resolveRoi?.(roi, frameW, frameH);
   if (!base) return null;
@@ -47,10 +38,7 @@ export function searchRegion(roi: unknown, frameW: unknown, frameH: unknown, spr
   return { x, y, w: right - x, h: bottom - y };
 }
 
-/**
- * Tells how far from its expected place the search has found a banner in the game's picture. The banner is expected in
- * the middle of an area that is larger than the banner.
- */
+/** The banner is expected in the middle of the area `roi`, which is larger than the banner. */
 export function scanToTransform(
   scan: unknown,
   region: unknown,
@@ -78,10 +66,7 @@ export function scanToTransform(
   };
 }
 
-/**
- * Tells how far a banner, such as "VICTORY", is from its expected place in the game's picture. `rect` is the box that
- * the streamer has drawn around the banner. Returns null if the box reaches beyond the picture.
- */
+/** `rect` is the box that the streamer has drawn around the banner. Null if it reaches beyond the picture. */
 export function hintToTransform(
   roi: unknown,
   rect: unknown,
@@ -105,10 +90,7 @@ export function hintToTransform(
   };
 }
 
-/**
- * Corrects the place `roi` at which the app expects a banner. `transform` tells how far from this place the banner was
- * found, and how much it was stretched. The result is measured in screen heights, so it fits every screen.
- */
+/** Moves and stretches `roi` as the banner was found. The result is in screen heights, so it fits every screen. */
 export function applyTransform(roi: unknown, transform: unknown): Roi | null {
   if (!isRecord(roi) || !isRecord(transform)) return null;
   const { anchor } = roi;
@@ -130,7 +112,7 @@ const isFiniteNumber = (value: unknown): value is number => Number.isFinite(valu
 
 const isScale = (value: unknown): value is number => isFiniteNumber(value) && value > 0;
 
-/** Rounds a number. Adding 0 turns -0, a special number of JavaScript, into an ordinary 0. */
+/** Adding 0 turns -0 into 0. */
 function wholePixels(value: unknown): number {
   return Math.round(readFinite(value)) + 0;
 }

@@ -1,7 +1,4 @@
-/**
- * Changes the size of a picture by copying or leaving out pixels. Smoother methods would make it harder to recognise
- * something in the picture.
- */
+/** Resizes a picture by copying or leaving out pixels. Smoother methods would make banners harder to recognise. */
 import { readFinite } from '../numbers.ts';
 import { MAX_PIXELS, type PixelRect, readPicture, type Template } from '../picture.ts';
 
@@ -12,10 +9,7 @@ export interface Resampled {
   readonly mask: Uint8ClampedArray | null;
 }
 
-/**
- * Returns the picture in another size, which is smaller if `sx` and `sy` are above 1. Returns null if that isn't
- * possible.
- */
+/** The picture becomes smaller if `sx` and `sy` are above 1. Returns null if the new size isn't possible. */
 export function resampleNearest(img: unknown, sx: unknown, sy: unknown): Resampled | null {
   const picture = readPicture(img);
   const [scaleX, scaleY] = [readFinite(sx), readFinite(sy)];
@@ -29,7 +23,7 @@ export function resampledSize({ w, h }: Pick<Template, 'w' | 'h'>, scaleX: numbe
   return { w: Math.floor(w / scaleX), h: Math.floor(h / scaleY) };
 }
 
-/** Returns a part of `picture` in another size. `piece` is the place of this part in the resized picture. */
+/** `piece` is a place in the resized picture. */
 export function resamplePiece(picture: Template, scaleX: number, scaleY: number, piece: PixelRect): Resampled {
   const { w, h } = piece;
   const columns = nearest(piece.x, w, scaleX, picture.w);

@@ -1,9 +1,9 @@
-/** Searches a game's picture for a banner, and stops when it has done as much work as it may. */
+/** Compares a banner with places in a game's picture, and stops when the allowed amount of work is done. */
 import type { Template } from '../picture.ts';
 import type * as correlation from '../vision-zncc.ts';
 import { resamplePiece, resampledSize } from './resample.ts';
 
-/** The size of the game's picture after the search has enlarged or reduced the picture. */
+/** The game's picture in another size. */
 export interface View {
   readonly scaleX: number;
   readonly scaleY: number;
@@ -11,10 +11,7 @@ export interface View {
   readonly h: number;
 }
 
-/**
- * The positions at which a banner is compared with the game's picture: a square around (`x`, `y`). `radius` is the
- * distance from the middle to the edge, and `step` is the distance between two positions.
- */
+/** The positions to compare: every `step` pixels, up to `radius` away from the middle (`x`, `y`). */
 export interface Square {
   readonly x: number;
   readonly y: number;
@@ -40,10 +37,7 @@ export function createSearch({ znccAt, znccScan }: Correlation, picture: Templat
     return isAffordable;
   }
 
-  /**
-   * The search may compare only a limited number of pixels. Returns how many of the `placements` positions it can still
-   * compare, at `cost` pixels each, and counts these pixels as used.
-   */
+  /** Returns how many of the positions the budget still allows, at `cost` pixels each, and charges them. */
   function payFor(placements: number, cost: number): number {
     const paid = Math.min(placements, Math.floor((budget - spent.pixelOps) / cost));
     if (paid < placements) spent.budgetExhausted = true;
@@ -61,10 +55,7 @@ export function createSearch({ znccAt, znccScan }: Correlation, picture: Templat
       return size.w >= 1 && size.h >= 1 && charge(size.w * size.h) ? { scaleX, scaleY, ...size } : undefined;
     },
 
-    /**
-     * Returns the position in the square at which the game's picture looks most like `template`. Returns undefined if
-     * no position could be compared.
-     */
+    /** Returns the most similar position, or undefined if no position could be compared. */
     best(view: View, template: Template, square: Square, isExact = false): Found | undefined {
       const { radius, step } = square;
       const columns = places(square.x, radius, step, view.w - template.w);
@@ -92,9 +83,7 @@ export function createSearch({ znccAt, znccScan }: Correlation, picture: Templat
 
 export type Search = ReturnType<typeof createSearch>;
 
-/**
- * Returns the search result with the highest score `r`. If several results have this score, returns the first of them.
- */
+/** If several have the highest score `r`, the first of them counts. */
 export function highest<Scored extends { readonly r: number }>(all: readonly Scored[]): Scored | undefined {
   return all.reduce<Scored | undefined>((best, next) => (best && best.r >= next.r ? best : next), undefined);
 }

@@ -1,6 +1,6 @@
 /**
- * Searches a game's picture for a banner whose size on the screen isn't known. It first looks roughly everywhere, then
- * tries more sizes near the best result, and finally compares pixel by pixel.
+ * Searches a game's picture for a banner whose size on the screen isn't known: first roughly everywhere, then in more
+ * sizes near the best result, and finally pixel by pixel.
  */
 import { recordOf } from '../../../outside-data.ts';
 import { readNumber } from '../numbers.ts';
@@ -20,36 +20,30 @@ import { resampleNearest } from './resample.ts';
 import { createSearch, highest, type Found, type Search } from './search.ts';
 
 export interface WideScanOptions {
-  /** The most work that the search for a banner may do, counted in pixels that it compares or copies. */
+  /** How many pixels the search may compare and copy. */
   readonly budget?: number;
-  /** Whether the search also tries sizes in which the banner's width and height are stretched differently. */
+  /** Whether the banner's width and height may be stretched differently. */
   readonly perAxis?: boolean;
-  /**
-   * How many times smaller the game's picture and the banner are made for the first, rough pass of the search. If the
-   * number is left out, the search chooses it.
-   */
+  /** How many times smaller the pictures are made for the rough pass. Chosen by the search if left out. */
   readonly decimate?: number;
 }
 
 export interface WideScanResult {
-  /** Whether any place in the picture resembles the banner at all. `r` tells how well the best place matches. */
+  /** Whether any place in the picture resembles the banner at all. */
   readonly ok: boolean;
   readonly scaleX: number;
   readonly scaleY: number;
-  /** The distance from the left edge of the game's picture to the place that looks most like the banner, in pixels. */
+  /** From the left edge of the game's picture, in pixels. */
   readonly dx: number;
   readonly dy: number;
   readonly r: number;
-  /**
-   * How certain the banner's size is: how much better the game's picture matches the banner in this size than in
-   * clearly different sizes.
-   */
+  /** How much better the banner matches in this size than in clearly different sizes. */
   readonly margin: number;
   readonly pixelOps: number;
   readonly budget: number;
   readonly budgetExhausted: boolean;
   readonly decimate: number;
-  /** The first, rough pass of the search tries only every `stride`th position of the reduced picture. */
+  /** The rough pass tries only every `stride`th position of the reduced picture. */
   readonly stride: number;
   readonly placements: number;
 }
@@ -59,10 +53,7 @@ interface Find extends Found {
   readonly scaleY: number;
 }
 
-/**
- * How rough the first pass of the search is. The game's picture and the banner are made `decimate` times smaller, and
- * only every `stride`th position is tried.
- */
+/** The rough pass makes the pictures `decimate` times smaller, and tries only every `stride`th position. */
 interface Grain {
   readonly decimate: number;
   readonly stride: number;
@@ -106,7 +97,7 @@ export function wideScan(frame: unknown, template: unknown, opts?: WideScanOptio
   return answer({ ...inPicture(findPlace(search, sought, winner, grain)), margin });
 }
 
-/** Converts a banner's position in the enlarged or reduced picture to its position in the original picture. */
+/** Turns a position in the resized picture into one in the original picture. */
 function inPicture({ scaleX, scaleY, r, x, y }: Find) {
   return { scaleX, scaleY, r, dx: Math.round(x * scaleX), dy: Math.round(y * scaleY) };
 }
@@ -129,10 +120,7 @@ function coarsePairs(isPerAxis: boolean): Pair[] {
   return COARSE_RUNGS.flatMap((scaleX) => COARSE_RUNGS.map((scaleY): Pair => [scaleX, scaleY]));
 }
 
-/**
- * The search begins with a rough pass that tries only every n-th position. Returns n. `budget` is the number of pixels
- * that the whole search may compare.
- */
+/** Keeps the rough pass within its share of the budget. */
 function strideFor(picture: Template, small: Template, decimate: number, pairs: number, budget: number): number {
   const across = Math.max(1, Math.floor(picture.w / decimate) - small.w + 1);
   const down = Math.max(1, Math.floor(picture.h / decimate) - small.h + 1);
@@ -150,18 +138,14 @@ function findCoarsely(search: Search, small: Template, pairs: readonly Pair[], g
     if (!view) break;
     const radius = Math.ceil(Math.max(view.w, view.h) / 2 / stride) * stride;
     const found = search.best(view, small, { x: radius, y: radius, radius, step: stride });
-    // The first pass of the search has used a picture that was `decimate` times smaller, so the position must be
-    // converted.
+    // The position was found in a picture that was `decimate` times smaller.
     if (found) finds.push({ scaleX, scaleY, r: found.r, x: found.x * decimate, y: found.y * decimate });
   }
   const best = highest(finds);
   return best && best.r > 0 ? best : undefined;
 }
 
-/**
- * Looks for the banner in several sizes, near the place that the first, rough pass has found (`coarse`). Returns the
- * best position for each size. Tries the most likely sizes first, because the search may have to stop early.
- */
+/** Returns the best position for each size. The most likely sizes come first, because the budget may run out. */
 function findScale(search: Search, template: Template, coarse: Find, grain: Grain, isPerAxis: boolean): Find[] {
   const step = Math.max(1, Math.ceil((grain.decimate * grain.stride) / 2));
   const finds: Find[] = [];
@@ -187,7 +171,6 @@ function finePairs(coarse: Find, isPerAxis: boolean): Pair[] {
     });
 }
 
-/** Returns how much better a banner matches in its best size than in clearly different sizes. */
 function marginOf(winner: Find, finds: readonly Find[]): number {
   const rungsApart = ({ scaleX, scaleY }: Find) =>
     Math.max(Math.abs(rungOf(scaleX) - rungOf(winner.scaleX)), Math.abs(rungOf(scaleY) - rungOf(winner.scaleY)));

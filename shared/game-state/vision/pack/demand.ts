@@ -1,8 +1,6 @@
-/** Helps to check the service's description of a game's screen. Each check that fails leaves an error message. */
+/** Helps to check the service's description of a game's screen. */
 
-/**
- * Returns `isMet`, the result of a check. If the check has failed, adds the message from `text` to the list of errors.
- */
+/** Returns `isMet`. If it is false, the text is added to the list of errors. */
 export type Demand = (isMet: boolean, text: () => string) => boolean;
 
 const MAX_QUOTED_LEN = 120;
@@ -21,7 +19,7 @@ export function quote(value: unknown): string {
   return JSON.stringify(value) ?? 'undefined';
 }
 
-/** Turns a value into text for an error message. Cuts long text, and never throws an error. */
+/** Cuts long text, and never throws an error. */
 export function quoteCut(value: unknown): string {
   try {
     const text = quote(value);

@@ -1,6 +1,4 @@
-/**
- * Checks the part of the service's description of a game that says which events to report, and under which conditions.
- */
+/** Checks which events the service's description of a game wants to have reported, and under which conditions. */
 import { isRecord } from '../../../outside-data.ts';
 import { type Demand, isOneOf, isWithin, quote, quoteCut } from './demand.ts';
 import { whenIds, whenProblem } from './when.ts';

@@ -2,10 +2,7 @@
 
 export const FREEZE_MAX_DEPTH = 64;
 
-/**
- * Makes a value and everything in it read-only, down to 64 levels. Arrays with the bytes of pictures can still be
- * changed, because JavaScript can't make them read-only.
- */
+/** Arrays with the bytes of pictures can still be changed, because JavaScript can't make them read-only. */
 export function deepFreeze(value: unknown, level = 0): void {
   const isContainer = typeof value === 'object' && value !== null && !ArrayBuffer.isView(value);
   if (!isContainer || level >= FREEZE_MAX_DEPTH || Object.isFrozen(value)) return;

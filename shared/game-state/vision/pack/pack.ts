@@ -1,7 +1,4 @@
-/**
- * The types for the service's description of a game's screen, after it was checked. Fields that only web pages use are
- * missing.
- */
+/** The service's description of a game's screen, after it was checked. Fields that only web pages use are missing. */
 import type { Calibration } from '../vision-calibrate.ts';
 import type { Roi } from '../vision-roi.ts';
 
@@ -14,15 +11,15 @@ export interface VisionPack {
   readonly assets: ReadonlyArray<{ readonly id: string }>;
   readonly signals: readonly VisionSignal[];
   readonly emits: readonly VisionEmit[];
-  /** How many matches usually end within an hour: the lowest and the highest number to expect. */
+  /** The lowest and the highest number to expect. */
   readonly expectedRates: { readonly matchEndPerHour: readonly [number, number] };
   readonly rollout: { readonly stage: string; readonly bucketPct: number };
   readonly expiresAt?: unknown;
 }
 
 /**
- * Describes something that can be recognised on a game's screen. A quick test (`gate`) decides whether the slow search
- * for a banner (`confirm`) is worth it.
+ * Something that can be recognised on a game's screen. The quick test `gate` decides whether the slow search for a
+ * banner (`confirm`) is worth it.
  */
 export interface VisionSignal {
   readonly id: string;
@@ -42,7 +39,7 @@ export interface VisionSignal {
   readonly calibration: Calibration;
 }
 
-/** An event to report to the service as soon as the condition `when` is true. */
+/** An event that is reported as soon as the condition `when` is true. */
 export interface VisionEmit {
   readonly event: string;
   readonly state: string;

@@ -15,10 +15,7 @@ const { usable }: Partial<typeof calibrate> = calibrate;
 
 type Fields = Readonly<Record<string, unknown>>;
 
-/**
- * Checks the list of everything that the app can recognise on a game's screen, and returns the ids of all entries.
- * Faulty entries are included, because otherwise every condition that uses their ids would cause another error.
- */
+/** Returns the ids of faulty entries too: otherwise every condition that uses them would cause another error. */
 export function checkSignals(signals: unknown, assetIds: readonly string[], demand: Demand): string[] {
   const ids: string[] = [];
   const isFilled = Array.isArray(signals) && signals.length > 0;

@@ -18,7 +18,7 @@ const REF_HEIGHT_MAX = 1080;
 const FPS_MIN = 0.5;
 const FPS_MAX = 5;
 
-/** Returns the checked document itself and makes it read-only, or returns a list of errors. */
+/** On success, returns `doc` itself and makes it read-only. */
 export function validatePack(doc: unknown): PackVerdict {
   try {
     if (!isRecord(doc)) {
@@ -77,7 +77,7 @@ function checkFrame(frame: unknown, demand: Demand): void {
   }
 }
 
-/** Checks the list of banners that can be searched for on a game's screen, and returns their ids. */
+/** Returns the ids of the banners that can be searched for. */
 function checkAssets(assets: unknown, demand: Demand): string[] {
   demand(Array.isArray(assets), () => 'assets: expected an array');
   return listOf(assets).flatMap((asset, index) => {

@@ -1,7 +1,4 @@
-/**
- * The service sends data with which the app recognises a game's screen. This file lists the keywords that the data may
- * contain. Error messages list the keywords in the same order.
- */
+/** The words that the service's description of a game's screen may contain. Error messages list them in this order. */
 
 const words = (text: string): readonly string[] => Object.freeze(text.split(' '));
 

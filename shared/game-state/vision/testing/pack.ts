@@ -1,4 +1,4 @@
-/** Returns a valid description of a game's screen, as the service would send it. */
+/** A valid description of a game's screen, as the service would send it. */
 export function goodPack() {
   const signal = () => ({
     gate: { kind: 'luma_band', minFraction: 0.2, min: 200, max: 255 },

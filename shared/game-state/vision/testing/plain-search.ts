@@ -1,4 +1,4 @@
-/** Searches a game's picture for a banner in a simple and slow way. Tests compare its results with the fast search. */
+/** Searches for a banner in a simple and slow way. Tests compare the results with the fast search. */
 import type { Template } from '../picture.ts';
 import { resampleNearest, type WideScanOptions, type WideScanResult } from '../vision-calib-search.ts';
 
@@ -12,10 +12,6 @@ interface Scored {
 
 const LADDER = [0.7, 0.75, 0.8, 0.85, 0.9, 0.95, 1, 1.05, 1.1, 1.15, 1.2, 1.25, 1.3];
 
-/**
- * Returns how similar the picture `tpl` and a place in the picture `img` are. First computes the average brightness of
- * both, and then compares how far each pixel is above or below the average.
- */
 function twoPassZncc(img: Template, tpl: Template, ox: number, oy: number): number {
   let [n, imageSum, templateSum] = [0, 0, 0];
   for (let y = 0; y < tpl.h; y++) {
@@ -64,7 +60,6 @@ export function plainWideScan(
   };
   const warp = ([sx, sy]: Pair) =>
     charge(Math.floor(crop.w / sx) * Math.floor(crop.h / sy)) ? resampleNearest(crop, sx, sy) : null;
-  /** Compares `tpl` with every place in `picture`, until the allowed amount of work is done. */
   const scoreAll = (
     picture: Template,
     tpl: Template,

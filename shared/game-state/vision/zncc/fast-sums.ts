@@ -1,32 +1,21 @@
 /**
- * Compares a banner with many places in a game's picture. It uses WebAssembly to handle 16 pixels at a time. If a web
- * page forbids WebAssembly, the slower function `plainSums` is used instead.
+ * Compares a banner with many places in a game's picture, 16 pixels at a time with WebAssembly. If a web page forbids
+ * WebAssembly, the slower function `plainSums` is used instead.
  */
 import { isBytes, type GrayImage } from '../picture.ts';
 import type { Reach, ReadTemplate, SumsAt } from './score.ts';
 import { SUMS_CODE } from './sums-code.ts';
 
 const LANES = 8;
-/**
- * The memory for 8 pixels, in units of 16 bits. It holds the brightness of the 8 pixels, followed by 8 values that tell
- * which of the pixels to compare.
- */
+/** In units of 16 bits: the brightness of 8 pixels, followed by 8 values that tell which of the pixels to compare. */
 const GROUP_WORDS = 2 * LANES;
-/**
- * The number of pixels that are handled at a time. Each row is filled up until its length is a multiple of this number.
- */
+/** How many pixels are handled at a time. Each row is filled up to a multiple of this number. */
 const STEP = 2 * LANES;
-/**
- * The widest banner, in pixels, that the WebAssembly code can compare. The sums for a wider banner could need more than
- * 16 bits.
- */
+/** In pixels. The sums for a wider banner could need more than 16 bits. */
 const MAX_WIDTH = 2048;
 const OUT_BYTES = 32;
 const PAGE_BYTES = 64 * 1024;
-/**
- * The most memory that the WebAssembly code may use, because WebAssembly never gives memory back. If the code needs
- * more memory to find a banner in the game's picture, the slower function `plainSums` does the work.
- */
+/** WebAssembly never gives memory back. What needs more memory is left to the slower function `plainSums`. */
 const MAX_BYTES = 4 * 1024 * 1024;
 
 interface SumsCode {
@@ -36,10 +25,7 @@ interface SumsCode {
 
 let code: SumsCode | null | undefined;
 
-/**
- * Returns a function that compares a banner with one place in the game's picture. Returns undefined if WebAssembly
- * can't be used, or if there are too few places for it to be faster.
- */
+/** Undefined if WebAssembly can't be used, or if there are too few places for it to be faster. */
 export function fastSums(image: GrayImage, template: ReadTemplate, across: Reach, down: Reach): SumsAt | undefined {
   const { w, h } = template;
   const places = (across.last - across.first + 1) * (down.last - down.first + 1);
@@ -87,6 +73,6 @@ function compile(): SumsCode | null {
     const bytes = Uint8Array.from(atob(SUMS_CODE), (char) => char.charCodeAt(0));
     return new WebAssembly.Instance(new WebAssembly.Module(bytes)).exports as unknown as SumsCode;
   } catch {
-    return null; // The page or the browser forbids WebAssembly. The slower function `plainSums` is used instead.
+    return null; // The page or the browser forbids WebAssembly.
   }
 }

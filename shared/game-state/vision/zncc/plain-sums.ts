@@ -10,7 +10,7 @@ export function plainSums(image: GrayImage, template: ReadTemplate): SumsAt {
       for (let at = (top + y) * image.w + left, end = at + w; at < end; at++, index++) {
         if (mask && !mask[index]) continue;
         const level = image.data[at];
-        // A pixel is missing in the game's picture. NaN tells the caller that the place can't be compared.
+        // A pixel is missing in the game's picture, so the place can't be compared.
         if (level === undefined) return { image: NaN, squares: NaN, products: NaN };
         sum += level;
         squares += level * level;

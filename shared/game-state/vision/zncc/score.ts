@@ -5,17 +5,11 @@
 import { isRecord } from '../../../outside-data.ts';
 import { levelsOf, type GrayImage } from '../picture.ts';
 
-/**
- * How much the brightness in a place of the game's picture must vary at least (its variance). Otherwise the noise on a
- * plain wall could look like a banner.
- */
+/** The least variance of a place's brightness. Below it, the noise on a plain wall could look like a banner. */
 export const IMAGE_VAR_FLOOR = 144;
 const LEAST_PIXELS = 8;
 
-/**
- * Three sums of brightness values at one place in a game's picture. From these sums, `score` calculates how well a
- * banner, such as "VICTORY", matches the place.
- */
+/** Sums over the pixels of one place: of their brightness, its square, and its product with the banner's brightness. */
 export interface Sums {
   readonly image: number;
   readonly squares: number;
@@ -24,10 +18,7 @@ export interface Sums {
 
 export type SumsAt = (x: number, y: number) => Sums;
 
-/**
- * The range of positions at which the app looks for a banner, such as "VICTORY", in a game's picture. A `Reach`
- * describes either the x axis or the y axis.
- */
+/** The positions at which a banner is compared, along the x or the y axis. */
 export interface Reach {
   readonly first: number;
   readonly last: number;
@@ -38,18 +29,12 @@ export interface ReadTemplate {
   readonly mask: ArrayLike<number> | null;
   readonly w: number;
   readonly h: number;
-  /**
-   * How many rows of a banner, such as "VICTORY", are compared with the game's picture. The rows are counted from the
-   * top.
-   */
+  /** How many rows of the banner are compared, from the top. */
   readonly rows: number;
-  /** How many pixels of a banner, such as "VICTORY", are compared with the game's picture. */
+  /** How many pixels of the banner are compared. */
   readonly count: number;
   readonly sum: number;
-  /**
-   * How much the brightness varies within a banner, such as "VICTORY": the variance, multiplied by the square of
-   * `count`.
-   */
+  /** The variance of the banner's brightness, multiplied by the square of `count`. */
   readonly energy: number;
 }
 
@@ -65,17 +50,14 @@ export function readImage(value: unknown): GrayImage | undefined {
   return { data: levelsOf(value.data), w: value.w, h: value.h };
 }
 
-/**
- * Prepares a banner for the search. Returns undefined if nothing could match the banner, because it has only one colour
- * or too few pixels.
- */
+/** Undefined if nothing could match the banner, because it has only one colour or too few pixels. */
 export function readTemplate(value: unknown): ReadTemplate | undefined {
   if (!isRecord(value) || !isSize(value.w) || !isSize(value.h)) return undefined;
   const { w, h } = value;
   const data = levelsOf(value.data);
   const mask = value.mask == null ? null : levelsOf(value.mask);
-  // The banner's `w` and `h` may be far too large, so the loop ends at the latest at the end of `mask`, or one value
-  // after the end of `data`. A missing value makes `sum` NaN, and the function then returns undefined.
+  // `w` and `h` may be far too large, so the loop ends with `mask`, or one value after the end of `data`. This missing
+  // value makes `sum` NaN, and the function then returns undefined.
   const end = Math.min(w * h, mask ? mask.length : data.length + 1);
   let [last, count, sum, squares] = [0, 0, 0, 0];
   for (let index = 0; index < end; index++) {
