@@ -1,7 +1,4 @@
-/**
- * The kinds of events that the service shows in the list of what has happened on a channel. The service also uses this
- * file.
- */
+/** The kinds of events in the list of what has happened on a channel. The service also uses this file. */
 
 export const ACTIVITY_EVENT_TYPES = Object.freeze([
   'chat:action:delete',

@@ -1,4 +1,4 @@
-/** The kinds of events for which the service can show an alert to viewers. The service also uses this file. */
+/** The kinds of events for which viewers can see an alert. The service also uses this file. */
 import { asText } from '../outside-data.ts';
 
 export const ALERT_EVENT_TYPES = Object.freeze([

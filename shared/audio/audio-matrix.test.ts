@@ -59,8 +59,8 @@ test('with more mixes than OBS has tracks, the six tracks still have the right b
     cells,
   );
   expect(destAudioPlans.get('bus15')).toEqual({ trackIndex: 6, reencode: false, codec: 'copy' });
-  // OBS has six audio tracks. Track 1 is the mix of all sources, and tracks 2 to 6 are the mixes without source 10, 11,
-  // 12, 13 or 14. No track is left for a mix without source 49, so source 49 is on all six.
+  // Track 1 is the mix of all sources, and tracks 2 to 6 are the mixes without source 10, 11, 12, 13 or 14. No track is
+  // left for a mix without source 49, so source 49 is on all six.
   const [first, ...others] = obsTrackAssignmentsToInputTracks(many, obsTrackAssignments);
   expect(first?.inputAudioTracks).toEqual({ 1: true, 2: false, 3: true, 4: true, 5: true, 6: true });
   expect(others.at(-1)?.inputAudioTracks).toEqual({ 1: true, 2: true, 3: true, 4: true, 5: true, 6: true });

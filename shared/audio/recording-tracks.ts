@@ -1,6 +1,6 @@
 /**
  * Keeps the streamer's music out of the recording, while viewers still hear it live. For that, OBS records a second
- * audio track, on which the music is missing.
+ * audio track without the music.
  */
 import { filledText, isRecord, listOf } from '../outside-data.ts';
 import { assignTracks, MAX_TRACKS, trackBit, type TrackAssignment } from './audio-matrix.ts';
@@ -8,17 +8,12 @@ import { assignTracks, MAX_TRACKS, trackBit, type TrackAssignment } from './audi
 export { MAX_TRACKS };
 
 export const STREAM_TRACK = 1;
-/**
- * The audio track without the streamer's music. OBS records this track if the streamer wants no music in the recording.
- */
+/** The track without the streamer's music. */
 export const REC_TRACK = 2;
 
 export interface RecordingTrackPlan {
   readonly splitEnabled: boolean;
-  /**
-   * Whether the music is left out of the recording. False if the streamer hasn't asked to leave the music out, or if
-   * OBS has no source with the name `musicSourceName`.
-   */
+  /** Whether the music is really left out, for which OBS must have a source with the name `musicSourceName`. */
   readonly applies: boolean;
   readonly streamTrack: number;
   readonly recTrack: number;
@@ -29,7 +24,7 @@ export interface RecordingTrackPlan {
 export interface RecordingTrackWish {
   readonly musicSourceName?: unknown;
   readonly splitEnabled?: unknown;
-  /** All sources of sound in OBS: a list of names, or of records with a `name`. */
+  /** All sources of sound in OBS: names, or records with a `name`. */
   readonly sources?: unknown;
 }
 

@@ -1,6 +1,6 @@
 /**
  * Stores the chat of the streamer's channels on this PC, because the service keeps it only for a while. Other programs
- * of the service on this PC use the same files, so the format of the files must not change.
+ * of the service use the same files, so their format must not change.
  */
 import { errorText } from '../error-text.ts';
 import { isMissing } from '../json-file.ts';
@@ -19,7 +19,7 @@ export { monthKey } from './row.ts';
 const DEFAULT_LIMIT = 100;
 
 export interface ArchiveWorld {
-  /** The folder in which the signed-in account's chat is stored. */
+  /** The folder with the chat of the signed-in account. */
   readonly root: string;
   readonly fs: ArchiveFs;
   readonly pid?: number;
@@ -27,10 +27,9 @@ export interface ArchiveWorld {
 }
 
 export interface SearchOptions {
-  /** A text that a chat message must contain to be found. Upper and lower case make no difference. */
+  /** A text that the message must contain, in upper or lower case. */
   readonly q?: unknown;
   readonly viewerId?: unknown;
-  /** The largest number of messages to return. The default is 100. */
   readonly limit?: unknown;
 }
 
@@ -45,8 +44,7 @@ export function createArchive({ root, fs, pid = currentPid(), warn = () => {} }:
   const appendToMonth = (folder: string, month: string, rows: readonly ChatArchiveRow[]): number => {
     const path = joinPath(folder, `${month}.jsonl`);
     const file = months.get(path) ?? new MonthFile(fs, scanner, path);
-    // Forgets which messages are in the file. If an error then interrupts the writing, the next call reads the whole
-    // file again.
+    // If an error interrupts the writing, the next call must read the whole file again.
     months.delete(path);
     fs.mkdirSync(folder, { recursive: true });
     const written = file.append(rows);
@@ -54,7 +52,7 @@ export function createArchive({ root, fs, pid = currentPid(), warn = () => {} }:
     return written;
   };
 
-  /** Returns the paths of the files with a channel's chat, the newest month first. */
+  /** The newest month comes first. */
   const monthsIn = (folder: string): string[] => {
     try {
       const names = fs.readdirSync(folder).filter((name) => name.endsWith('.jsonl'));
@@ -84,7 +82,7 @@ export function createArchive({ root, fs, pid = currentPid(), warn = () => {} }:
   return {
     ...createChannelStates({ root, fs, pid, warn }),
 
-    /** Stores the messages that the archive doesn't have yet, and returns how many it has stored. */
+    /** Stores the messages that the archive doesn't have yet, and returns how many there were. */
     append(platform: unknown, channel: unknown, rows: unknown, onFailure?: OnFailure): number {
       const folder = channelFolder(root, platform, channel);
       if (folder === undefined) return 0;
@@ -100,7 +98,7 @@ export function createArchive({ root, fs, pid = currentPid(), warn = () => {} }:
       return written;
     },
 
-    /** Returns the latest messages that match the search, the newest first. */
+    /** The newest message comes first. */
     search(platform: unknown, channel: unknown, { q, viewerId, limit: wanted }: SearchOptions = {}): unknown[] {
       const folder = channelFolder(root, platform, channel);
       const whole = Math.floor(finiteNumber(wanted) ?? 0);

@@ -7,7 +7,7 @@ import { asText, filledText, finiteNumber, listOf, recordOf } from '../outside-d
 import { channelKey } from './paths.ts';
 import { createStateFile, type ChannelEntry, type StateFileWorld } from './state-file.ts';
 
-/** Is called with the error if something can't be stored. Without such a function, the error is only logged. */
+/** Without this function, a failure to store something is only logged. */
 export type OnFailure = (error: unknown) => void;
 
 const NEW_ENTRY = { lastTs: 0, gaps: [] };
@@ -34,9 +34,7 @@ export function createChannelStates(world: StateFileWorld) {
     }
   };
 
-  /**
-   * Returns the time up to which the channel's chat is stored, in milliseconds since 1970. Returns 0 if none is stored.
-   */
+  /** Up to which time the channel's chat is stored, in milliseconds since 1970. 0 if none is stored. */
   const getCursor = (platform: unknown, channel: unknown) => finiteNumber(entryOf(platform, channel).lastTs) ?? 0;
 
   return {
@@ -47,8 +45,8 @@ export function createChannelStates(world: StateFileWorld) {
     },
 
     /**
-     * Notes a gap if the service's oldest message is newer than the last stored message, because the service may have
-     * deleted messages between the two. The next fetch then begins after the gap.
+     * If the service's oldest message is newer than the last stored message, it may have deleted messages between the
+     * two. The next fetch then begins after this gap.
      */
     recordGapIfNeeded(platform: unknown, channel: unknown, serverOldestTs: unknown, onFailure?: OnFailure): boolean {
       const from = getCursor(platform, channel);
@@ -61,16 +59,13 @@ export function createChannelStates(world: StateFileWorld) {
 
     getGaps: (platform: unknown, channel: unknown): readonly unknown[] => listOf(entryOf(platform, channel).gaps),
 
-    /** Stores why the service lets the account read the channel's chat, and forgets an earlier refusal. */
+    /** `basis` tells why the service lets the account read the channel's chat. An earlier refusal is forgotten. */
     setBasis(platform: unknown, channel: unknown, basis: unknown, onFailure?: OnFailure): void {
       const access = { basis: asText(basis ?? ''), accessEndedAt: null, accessEndedReason: null };
       changeEntry([platform, channel], (entry) => ({ ...(!entry && NEW_ENTRY), ...access }), onFailure);
     },
 
-    /**
-     * Notes that the service no longer lets the account read the channel's chat. Messages that are already stored stay
-     * readable.
-     */
+    /** Messages that are already stored stay readable. */
     recordAccessEnded(platform: unknown, channel: unknown, reason?: unknown, at?: unknown): void {
       const accessEndedAt = finiteNumber(at) || Date.now();
       const accessEndedReason = asText(reason ?? '') || 'not_authorized';

@@ -1,8 +1,8 @@
-/** The functions with which the chat archive reads and writes files. Node's module `fs` has all of them. */
+/** What the chat archive needs of Node's module `fs`. */
 
 export interface ArchiveFs {
   readonly readFileSync: (path: string, encoding: 'utf8') => string;
-  /** Writes a text to a file. With `flush`, the function returns only when the text is on the disk. */
+  /** With `flush`, the function returns only when the text is on the disk. */
   readonly writeFileSync: (path: string, text: string, options?: { flush?: boolean }) => void;
   readonly appendFileSync: (path: string, text: string, options?: { flush?: boolean }) => void;
   readonly mkdirSync: (path: string, options: { recursive: true }) => unknown;
@@ -19,10 +19,7 @@ export interface ArchiveFs {
 
 export interface OpenFile {
   readonly size: number;
-  /**
-   * Fills the memory `into` with the file's content from `position` on, and returns the part of the memory that was
-   * filled.
-   */
+  /** Fills `into` with the file's content from `position` on, and returns the part that was filled. */
   readonly read: (into: Uint8Array, position: number) => Uint8Array;
   readonly close: () => void;
 }

@@ -1,5 +1,5 @@
 /**
- * Lets a program reserve an account's chat archive, so that two programs don't fetch the same chat. The reservation
+ * Reserves an account's chat archive for one program, so that two programs don't fetch the same chat. The reservation
  * ends after a minute unless the program renews it.
  */
 import { errorText } from '../error-text.ts';
@@ -8,10 +8,9 @@ import { currentPid } from './process-id.ts';
 
 const TTL_MS = 60_000;
 
-/** The functions of Node's module `fs` that this file uses. */
 export interface LockFs {
   readonly mkdirSync: (path: string, options: { recursive: true }) => unknown;
-  /** Writes a text to a file. With the flag "wx", the write fails if the file already exists. */
+  /** With the flag "wx", the write fails if the file already exists. */
   readonly writeFileSync: (path: string, text: string, options?: { flag?: string }) => void;
   readonly readFileSync: (path: string, encoding: 'utf8') => string;
   readonly rmSync: (path: string) => void;
@@ -44,7 +43,6 @@ export function createSyncLock(world: LockWorld): SyncLock {
     isHeld = true;
   };
 
-  /** Writes this program's claim on the archive into the lock file. If that fails, logs the error and returns false. */
   const overwrite = (failure: string): boolean => {
     try {
       write();
@@ -60,7 +58,7 @@ export function createSyncLock(world: LockWorld): SyncLock {
       try {
         fs.mkdirSync(lockPath.replace(/[\\/][^\\/]*$/, ''), { recursive: true });
       } catch {
-        // If the folder for the lock file can't be created, writing the lock file also fails, and that error is logged.
+        // Writing the lock file then fails too, and that error is logged.
       }
       try {
         write({ flag: 'wx' });
@@ -81,7 +79,7 @@ export function createSyncLock(world: LockWorld): SyncLock {
       try {
         fs.rmSync(lockPath);
       } catch {
-        // If the lock file can't be removed, this program's claim in the file ends by itself after a while.
+        // The reservation then ends by itself after a while.
       }
     },
     held: () => isHeld,
@@ -90,14 +88,11 @@ export function createSyncLock(world: LockWorld): SyncLock {
 
 export interface Lease {
   readonly pid: number;
-  /** The time at which the program with the id `pid` last wrote to the lock file, in milliseconds since 1970. */
+  /** When the program last wrote to the lock file, in milliseconds since 1970. */
   readonly heartbeat: number;
 }
 
-/**
- * Reads from the lock file which program last reserved the chat archive, and when. Both values are 0 if the lock file
- * is missing or can't be read.
- */
+/** Both values are 0 if the lock file is missing or can't be read. */
 export function readLease(fs: Pick<LockFs, 'readFileSync'>, lockPath: string): Lease {
   let lease: unknown;
   try {

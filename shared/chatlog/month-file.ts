@@ -12,14 +12,14 @@ const LINE_FEED = 10;
 
 export class MonthFile {
   /**
-   * Holds a number (hash) for each message's id, because a million hashes take 8 MB and a million ids 100 MB. If two
-   * ids have the same hash, one of the two messages is lost. That happens once in 18,000 very busy months.
+   * A hash of each message's id, because a million hashes take 8 MB and a million ids 100 MB. If two ids have the same
+   * hash, one of the two messages is lost. That happens once in 18,000 very busy months.
    */
   #hashes = new Float64Array(1024);
   #count = 0;
-  /** The position after the last whole line that was read from the file. */
+  /** The position after the last whole line that was read. */
   #readTo = 0;
-  /** Whether the last line of the file has no line feed. That happens if a program crashes while it writes the line. */
+  /** Whether the file's last line has no line feed, as after a crash. */
   #isLineOpen = false;
 
   constructor(
@@ -28,16 +28,12 @@ export class MonthFile {
     private readonly path: string,
   ) {}
 
-  /**
-   * Adds messages to the file and returns how many were new. If the function throws an error, the file may hold some of
-   * the messages.
-   */
+  /** Returns how many messages were new. After an error, the file may hold some of them. */
   append(rows: readonly ChatArchiveRow[]): number {
     this.#readGained();
     const fresh = this.#withoutKnown(rows);
     if (fresh.length === 0) return 0;
-    // If a crash has cut off the file's last line, the app adds a blank to the line. The blank tells the app to check
-    // the line for errors when it reads the file.
+    // The blank marks a line that a crash may have cut off, so that it is checked for errors when it is read.
     const ending = this.#isLineOpen ? ' \n' : '';
     const lines = fresh.map((row) => `${JSON.stringify(row)}\n`).join('');
     this.fs.appendFileSync(this.path, ending + lines, { flush: true });
@@ -51,8 +47,8 @@ export class MonthFile {
       const hash = this.scanner.hashOf(row.messageId);
       if (!byHash.has(hash)) byHash.set(hash, row);
     }
-    // For most stored messages, the last 16 bits of the hash already show that the message isn't one of the new
-    // messages. Comparing only these bits is faster than looking up each whole hash.
+    // Mostly, the last 16 bits of a stored hash already show that it isn't the hash of a new message. Comparing them is
+    // faster than looking up each whole hash.
     const lastBits = new Uint8Array(2 ** 16);
     for (const hash of byHash.keys()) lastBits[hash & 0xffff] = 1;
     for (let index = 0; index < this.#count; index++) {
@@ -67,7 +63,7 @@ export class MonthFile {
     const file = this.#open();
     try {
       const size = file?.size ?? 0;
-      // If the file has become shorter, somebody has deleted or changed it, so the whole file is read again.
+      // Somebody has deleted or changed the file, so the whole file is read again.
       if (size < this.#readTo) this.#count = this.#readTo = 0;
       this.#isLineOpen = false;
       if (file) this.#readFrom(file);
@@ -93,11 +89,10 @@ export class MonthFile {
         this.#noteLines(piece, end);
         this.#readTo += end;
       } else if (piece.length === room) {
-        // The line is longer than the piece of the file that was read, so the next attempt reads twice as much.
+        // The line is longer than the piece, so the next attempt reads twice as much.
         room *= 2;
       } else {
-        // The last line has no line feed yet, but may already hold a whole message. The next call of `append` reads the
-        // line again.
+        // The last line has no line feed yet, but may hold a whole message. The next `append` reads it again.
         this.#isLineOpen = piece.length > 0;
         this.#noteIds([messageIdOf(piece)]);
         return;

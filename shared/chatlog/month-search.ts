@@ -1,7 +1,4 @@
-/**
- * Searches a month of a channel's chat from the end of its file. It reads the file in pieces, and parses only lines
- * that may match.
- */
+/** Searches a month of a channel's chat from the end of its file, in pieces, and parses only lines that may match. */
 import { asText } from '../outside-data.ts';
 import type { OpenFile } from './files.ts';
 import { patternsOf } from './patterns.ts';
@@ -13,13 +10,13 @@ const LINE_FEED = 10;
 export interface ChatSearch {
   /** A text that the message must contain, in upper or lower case. If it is empty, every message matches. */
   readonly q: string;
-  /** The id of the viewer who wrote the message. If it is empty, messages of all viewers match. */
+  /** If it is empty, messages of all viewers match. */
   readonly viewerId: string;
 }
 
 type Row = Readonly<Record<string, unknown>>;
 
-/** Returns the latest messages that match the search, the newest first. */
+/** The newest message comes first. */
 export function searchMonth(file: OpenFile, scanner: Scanner, search: ChatSearch, limit: number): Row[] {
   const { viewerId } = search;
   const q = search.q.toLowerCase();
@@ -37,8 +34,7 @@ export function searchMonth(file: OpenFile, scanner: Scanner, search: ChatSearch
   for (let end = file.size; end > 0;) {
     const begin = Math.max(0, end - room);
     const piece = file.read(scanner.room(end - begin), begin);
-    // The file is read piece by piece, from its end to its beginning. If a piece begins in the middle of a line, the
-    // whole line is read again with the piece before it.
+    // If a piece begins in the middle of a line, the whole line is read again with the piece before it.
     const first = begin === 0 ? 0 : piece.indexOf(LINE_FEED) + 1;
     if (begin > 0 && (first === 0 || first === piece.length)) {
       room *= 2;
@@ -55,7 +51,7 @@ export function searchMonth(file: OpenFile, scanner: Scanner, search: ChatSearch
   return found;
 }
 
-/** Searches a piece of the file with the function `find`, and returns every line that contains a match. */
+/** Returns every line in which `find` finds something. */
 function linesOf(piece: Uint8Array, first: number, find: (at: number) => number): Uint8Array[] {
   const lines: Uint8Array[] = [];
   for (let at = find(first); at < piece.length;) {

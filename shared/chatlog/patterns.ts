@@ -1,30 +1,24 @@
-/**
- * Creates byte patterns that find a text in the lines of a file, in upper or lower case. The patterns may also find
- * lines without the text.
- */
+/** Byte patterns that find a text in a file's lines, in upper or lower case. They may also find other lines. */
 import { PATTERN_BYTES } from './scanner.ts';
 
 const LENGTH = PATTERN_BYTES / 2;
-/** A search pattern with fewer letters than this matches too many lines. */
+/** A pattern with fewer letters matches too many lines. */
 const ENOUGH = 4;
-/** The letter İ. It is the only capital letter that becomes two characters in lower case: an i and a dot. */
+/** The letter İ, the only capital letter that becomes two characters in lower case: an i and a dot. */
 const DOTTED_I = '\u0130';
 const DOT = '\u0307';
 
 interface Letter {
   readonly bytes: readonly number[];
-  /** Bit masks for the bytes of one letter. They hide the bits that differ between the letter and its capital. */
+  /** They hide the bits that differ between the letter and its capital. */
   readonly masks: readonly number[];
-  /**
-   * Other forms of the letter, such as its capital, that are written with more or fewer bytes. The pattern for the
-   * letter can't find these forms.
-   */
+  /** Forms of the letter with more or fewer bytes, such as some capitals. The letter's pattern can't find them. */
   readonly strays: readonly string[];
 }
 
 /**
- * Returns byte patterns that find the lines in which the text may stand. If the list is empty, the app must read every
- * line. The patterns also find each line with an escape such as \u00e9, because an escape can stand for any letter.
+ * If the list is empty, every line must be read. The patterns also find each line with an escape such as \u00e9,
+ * because an escape can stand for any letter.
  */
 export function patternsOf(text: string): Uint8Array[] {
   const wanted = Array.from(wellFormedPart(text.toLowerCase()));
@@ -42,7 +36,7 @@ function letterOf(letter: string, next: string | undefined): Letter {
   const alike = capitals.map(encoded).filter((capital) => capital.length === bytes.length);
   const strays = capitals.filter((capital) => encoded(capital).length !== bytes.length);
   if (letter === '/') strays.push('\\/');
-  // A search for "i" must also find the letter İ, because İ becomes an i and a dot in lower case.
+  // A search for "i" or for the dot must also find the letter İ.
   if (letter === DOT || (letter === 'i' && (next === undefined || next === DOT))) strays.push(DOTTED_I);
   const masks = bytes.map((byte, at) => alike.reduce((mask, capital) => mask & ~(capital[at]! ^ byte), 0xff));
   return { bytes: bytes.map((byte, at) => byte & masks[at]!), masks, strays };
@@ -60,10 +54,7 @@ function patternOf(letters: readonly Letter[]): Uint8Array {
   return pattern;
 }
 
-/**
- * Returns the longest part of the text that a single search pattern can find in every spelling, such as "live", "Live"
- * and "LIVE". A letter whose capital has more or fewer bytes needs further patterns.
- */
+/** The longest part that a single pattern can find in every spelling. A letter with strays needs further patterns. */
 function longestPlainPart(letters: readonly Letter[]): readonly Letter[] {
   let longest: readonly Letter[] = [];
   for (let from = 0, at = 0; at <= letters.length; at++) {
@@ -74,10 +65,7 @@ function longestPlainPart(letters: readonly Letter[]): readonly Letter[] {
   return longest;
 }
 
-/**
- * Returns the longest part of a text without half an emoji, which can't be written as bytes. A text that was cut off
- * may end with half an emoji.
- */
+/** Leaves out half an emoji, which can't be written as bytes. A text that was cut off may end with it. */
 function wellFormedPart(text: string): string {
   return text.split(/\p{Surrogate}/u).reduce((longest, part) => (part.length > longest.length ? part : longest));
 }
@@ -88,13 +76,10 @@ const encoded = (text: string) => Array.from(encoder.encode(text));
 
 let capitals: ReadonlyMap<string, readonly string[]> | undefined;
 
-/**
- * Returns all capital letters for each lower-case letter. Some letters have several: the sign for the unit kelvin also
- * becomes a k.
- */
+/** Some letters have several capitals: the sign for the unit kelvin also becomes a k. */
 function capitalsOf(): ReadonlyMap<string, readonly string[]> {
   if (capitals) return capitals;
-  // The Greek capital Σ has two lower-case forms: ς at the end of a word, and σ elsewhere. The loop below finds only σ.
+  // The Greek capital Σ has two lower-case forms: ς at the end of a word, and σ elsewhere. The loop finds only σ.
   const found = new Map<string, string[]>([['ς', ['Σ']]]);
   for (let code = 0; code < 0x20000; code++) {
     const letter = String.fromCodePoint(code);

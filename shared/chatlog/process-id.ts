@@ -1,4 +1,4 @@
-/** Returns the id of the running process, or 0 in a web page, which has no such id. */
+/** The id of the running process, or 0 in a web page, which has no such id. */
 import { finiteNumber, recordOf } from '../outside-data.ts';
 
 export function currentPid(): number {

@@ -1,15 +1,15 @@
-/** Holds a piece of a file in memory and searches many of its bytes at a time with WebAssembly code. */
+/** Holds a piece of a file in memory and searches many of its bytes at a time with WebAssembly. */
 import { SCAN_CODE } from './scan-code.ts';
 
-/** The size of the pieces in which files are read. A piece of this size fits into the processor's cache. */
+/** A piece of this size fits into the processor's cache. */
 export const PIECE_BYTES = 128 * 1024;
-/** The size of a search pattern: 16 bytes to find, followed by 16 bytes that tell which bits to compare. */
+/** 16 bytes to find, followed by 16 bytes that tell which bits to compare. */
 export const PATTERN_BYTES = 32;
 
 const PATTERNS_AT = 0;
 const PIECE_AT = 1024;
 const MAX_PATTERNS = PIECE_AT / PATTERN_BYTES;
-/** How many bytes the WebAssembly code may read beyond the end of the piece of a file that is in memory. */
+/** How far the WebAssembly code may read beyond the end of the piece. */
 const SLACK_BYTES = 64;
 const PAGE_BYTES = 64 * 1024;
 
@@ -24,18 +24,14 @@ export interface Scanner {
   /** Returns memory for a piece of a file. The previous piece is overwritten. */
   readonly room: (bytes: number) => Uint8Array;
   readonly setPatterns: (patterns: readonly Uint8Array[]) => void;
-  /** Returns the first position from `at` on where one of the patterns may match. Returns `end` if there is none. */
+  /** Returns the first position from `at` on where one of the patterns may match, or `end` if there is none. */
   readonly find: (at: number, end: number) => number;
   /**
-   * Computes a number (hash) from the id of each message between `at` and `end`. Stops at a line whose id can't be
-   * found without parsing the line, and returns the position of this line as `at`. The hashes overwrite the lines in
-   * memory.
+   * Returns a hash of each message's id. Stops at a line whose id can't be found without parsing the line, and returns
+   * the position of this line as `at`. The hashes overwrite the lines in memory.
    */
   readonly idHashes: (at: number, end: number) => { readonly hashes: Float64Array; readonly at: number };
-  /**
-   * Computes a number (hash) from a message's id. Overwrites the piece of a file that is in the scanner's memory, so
-   * call this function only when that piece is no longer needed.
-   */
+  /** Overwrites the piece of a file in memory, so call this only when that piece is no longer needed. */
   readonly hashOf: (messageId: string) => number;
 }
 
@@ -72,8 +68,7 @@ export function createScanner(): Scanner {
       return { hashes: new Float64Array(memory.buffer, PIECE_AT, (out - PIECE_AT) / 8), at: stop - PIECE_AT };
     },
     hashOf(messageId) {
-      // Writes the id with JSON's escapes, as it stands in the archive's file, because `idHashes` computes the hashes
-      // from the text of the file.
+      // The id needs JSON's escapes, because `idHashes` computes the hashes from the text of the file.
       const written = JSON.stringify(messageId).slice(1, -1);
       const { written: length } = encoder.encodeInto(written, room(3 * written.length));
       return hash(PIECE_AT, PIECE_AT + length);

@@ -1,4 +1,4 @@
-/** Tests that the fast search finds the same messages as a slow search that parses every line. */
+/** The fast search must find the same messages as a slow search that parses every line. */
 import { createHash } from 'node:crypto';
 import * as fs from 'node:fs';
 import { join } from 'node:path';
@@ -8,8 +8,8 @@ import { seededRandom, type Random } from '../testing/random.ts';
 import { createArchive } from './archive.ts';
 
 /**
- * Holds letters that are difficult to search for. Some have several capitals, a capital with more or fewer bytes, or
- * another form at the end of a word. Some characters are written differently in JSON.
+ * Letters that are difficult to search for. Some have several capitals, a capital with more or fewer bytes, or another
+ * form at the end of a word. Some characters are written differently in JSON.
  */
 const LETTERS = Array.from('aAbkKKiIİıσΣςsſßẞåÅÅωΩΩⱥȺǆǅǄпПрРéÉe\u0301\u0307あ配😂𐐀𐐨"\\/\n\u2028\u0001 7') as [
   string,
@@ -18,10 +18,7 @@ const LETTERS = Array.from('aAbkKKiIİıσΣςsſßẞåÅÅωΩΩⱥȺǆǅǄп�
 
 const word = (random: Random, high: number) => random.list(1, high, () => random.pick(LETTERS)).join('');
 
-/**
- * Writes a chat message as a line of the archive. Some lines are written unusually: with other escapes, with the fields
- * in reverse order, or cut off.
- */
+/** Some lines have other escapes or their fields in reverse order, or are cut off. */
 function lineOf(random: Random, row: object): string {
   const plain = JSON.stringify(row);
   if (random.chance(0.9)) return plain;
@@ -48,7 +45,6 @@ function parsed(line: string): Row[] {
   }
 }
 
-/** Finds the messages with a slow and simple search, as the expected result for the fast search. */
 function plainWalk(rows: readonly Row[], q: string, viewerId: string): Row[] {
   return rows.filter(
     (row) => row.text.toLowerCase().includes(q.toLowerCase()) && (viewerId === '' || row.viewerId === viewerId),
@@ -58,7 +54,7 @@ function plainWalk(rows: readonly Row[], q: string, viewerId: string): Row[] {
 test.each([1, 2])('finds the same rows as a search that reads every row, with seed %i', (seed) => {
   const random = seededRandom(seed);
   const texts = random.list(1500, 1500, () => word(random, 12));
-  texts[700] = 'long '.repeat(30_000); // The text is longer than the pieces in which the search reads the file.
+  texts[700] = 'long '.repeat(30_000); // The text is longer than the pieces in which the file is read.
   const lines = texts.map((text, ts) => {
     const viewerId = `v${random.int(1, 99)}`;
     return lineOf(random, { messageId: `${ts}`, viewerId, viewerName: 'İk', text, kind: 'msg', meta: {}, ts });

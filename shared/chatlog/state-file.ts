@@ -1,13 +1,10 @@
-/**
- * Reads and writes the file `state.json`, which tells for each channel how much of its chat is stored. Another program
- * of the service also writes this file.
- */
+/** `state.json` tells how much of each channel's chat is stored. Another program of the service writes it, too. */
 import { keepAside, readJsonObject } from '../json-file.ts';
 import { recordOf } from '../outside-data.ts';
 import type { ArchiveFs } from './files.ts';
 import { joinPath } from './paths.ts';
 
-/** What the file `state.json` holds about the chat of one channel. Fields that the app doesn't know are kept. */
+/** Fields that the app doesn't know are kept. */
 export type ChannelEntry = Readonly<Record<string, unknown>>;
 
 export interface StateFileWorld {
@@ -18,12 +15,9 @@ export interface StateFileWorld {
 }
 
 export interface StateFile {
-  /** Returns what `state.json` holds about all channels. Throws if the file can't be read. */
+  /** Throws if the file can't be read. */
   readonly channels: () => Readonly<Record<string, unknown>>;
-  /**
-   * Changes what `state.json` holds about a channel. `members` gets the channel's old fields, and returns only the
-   * fields that must change. If `members` throws an error, the file stays as it was.
-   */
+  /** `members` gets the old fields and returns only what changes. If it throws an error, the file stays as it was. */
   readonly change: (key: string, members: (entry: ChannelEntry | undefined) => ChannelEntry) => void;
 }
 
@@ -37,7 +31,7 @@ export function createStateFile({ root, fs, pid, warn }: StateFileWorld): StateF
       const channels = recordOf(state?.channels);
       const entry = Object.hasOwn(channels, key) ? recordOf(channels[key]) : undefined;
       const changes = members(entry);
-      // If nothing has changed, nothing is written, because each write would have to wait for the disk.
+      // Each write would have to wait for the disk.
       if (state && entry && Object.entries(changes).every(([name, value]) => entry[name] === value)) return;
       const changed = { ...state, channels: { ...channels, [key]: { ...entry, ...changes } } };
       try {

@@ -12,8 +12,8 @@ beforeEach(() => {
 });
 
 /**
- * Creates an archive, and a service that answers each request with the next element of `pages`. After the last element,
- * the service repeats it. If an element is a number, the service refuses the request with this HTTP status.
+ * The service answers each request with the next element of `pages`, and repeats the last one. If an element is a
+ * number, the service refuses the request with this HTTP status.
  */
 function pull(pages: readonly unknown[], own: Partial<ArchiveWorld['fs']> = {}) {
   const archive = createArchive({ root, fs: { ...fs, ...own } });

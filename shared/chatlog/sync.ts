@@ -1,14 +1,9 @@
-/**
- * Fetches the chat of channels from the service and stores it on this PC. It continues where the last run has ended.
- */
+/** Fetches the chat of channels from the service and stores it on this PC. Each run continues where the last ended. */
 import { errorText } from '../error-text.ts';
 import { filledText, idText, isRecord, listOf, recordOf } from '../outside-data.ts';
 import type { ChatArchive } from './archive.ts';
 
-/**
- * The service sends the chat in portions, called pages. One run fetches at most this many pages for each channel, and
- * the next run continues from there.
- */
+/** For each channel in one run. The next run continues from there. */
 export const MAX_PAGES = 20;
 export const PAGE_LIMIT = 1000;
 
@@ -19,16 +14,13 @@ type PulledArchive = Pick<
 
 export interface SyncWorld {
   readonly archive: PulledArchive;
-  /**
-   * Sends a request to the service and resolves with its answer. Throws an error with the answer's `status` and `body`
-   * if the service refuses.
-   */
+  /** If the service refuses, the error has the answer's `status` and `body`. */
   readonly apiGet: (path: string) => Promise<unknown>;
   readonly maxPages?: number;
   readonly log?: (line: string) => void;
 }
 
-/** The result of fetching a channel's chat. `written` is the number of messages that were stored. */
+/** `written` is the number of messages that were stored. */
 export type ChannelSync =
   | { readonly ok: true; readonly written: number; readonly pages: number }
   | { readonly ok: false; readonly written: number; readonly error: string; readonly accessEnded?: true };
@@ -55,12 +47,10 @@ export function createSync({ archive, apiGet, maxPages = MAX_PAGES, log = () => 
         const page = await apiGet(exportPath(platform, channelId, archive.getCursor(platform, channelId)));
         if (!isRecord(page)) return { ok: false, written, error: 'no_data' };
         if (page.basis) archive.setBasis(platform, channelId, page.basis, onFailure);
-        // The service may have deleted messages before the app could fetch them. Notes such a gap before `setCursor` is
-        // called, because the gap can't be noticed afterwards.
+        // The gap can't be noticed any more after `setCursor`.
         if (page.oldestTs) archive.recordGapIfNeeded(platform, channelId, page.oldestTs, onFailure);
         written += archive.append(platform, channelId, listOf(page.rows), onFailure);
-        // Notes up to which message the chat is stored. If some messages could not be stored, nothing is noted, so that
-        // the next run fetches them again.
+        // If some messages could not be stored, the next run fetches them again.
         if (page.nextSince && !failure) archive.setCursor(platform, channelId, page.nextSince, onFailure);
         if (failure) throw failure;
         hasMore = Boolean(page.hasMore);
@@ -79,7 +69,6 @@ export function createSync({ archive, apiGet, maxPages = MAX_PAGES, log = () => 
     }
   };
 
-  /** Fetches the chat of all channels, one channel after the other. */
   const syncAll = async (channels: unknown): Promise<SyncTotals> => {
     const totals = { channels: 0, ok: 0, errors: 0, accessEnded: 0, written: 0 };
     for (const channel of listOf(channels).map(recordOf)) {

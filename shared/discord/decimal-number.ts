@@ -2,10 +2,7 @@
 
 const DECIMAL = /^[+-]?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?$/i;
 
-/**
- * Reads a number or a decimal text such as "12.5". Null, false and an empty text give 0, and true gives 1. Everything
- * else gives NaN, also "0x10".
- */
+/** Null, false and an empty text give 0, and true gives 1. What isn't a decimal number gives NaN, also "0x10". */
 export function decimalNumber(value: unknown): number {
   if (typeof value === 'number') return value;
   if (value === null || value === false || value === '') return 0;

@@ -1,15 +1,9 @@
-/**
- * Builds the address with which a streamer adds the service's bot to a Discord server. All programs of the service must
- * build the same address.
- */
+/** The address that adds the service's bot to a Discord server. All programs of the service must build the same one. */
 import { asText, recordOf } from '../outside-data.ts';
 
 const AUTHORIZE_URL = 'https://discord.com/oauth2/authorize';
 
-/**
- * What the bot may do on a Discord server. The numbers are Discord's own. They are written as powers of 2, because
- * JavaScript's `<<` gives wrong results for the last of them.
- */
+/** Discord's own numbers, written as powers of 2 because JavaScript's `<<` gives wrong results for the last of them. */
 export const PERMISSIONS = Object.freeze({
   VIEW_CHANNEL: 2 ** 10,
   SEND_MESSAGES: 2 ** 11,
@@ -26,18 +20,14 @@ export const INVITE_PERMISSIONS = Object.values(PERMISSIONS).reduce((sum, bit) =
 export const INVITE_SCOPES = Object.freeze(['bot', 'applications.commands'] as const);
 
 export interface InviteOptions {
-  /** The number under which Discord knows the service's bot. */
+  /** The id of the service's bot at Discord. */
   readonly clientId?: unknown;
   /** The Discord server that is already chosen when Discord's page opens. */
   readonly guildId?: unknown;
-  /** Whether Discord's page keeps the streamer from choosing another Discord server. */
   readonly disableGuildSelect?: unknown;
 }
 
-/**
- * Returns the address of Discord's page for adding the bot. Returns an empty text without a `clientId`, because Discord
- * then doesn't know which bot is meant.
- */
+/** Empty without a `clientId`. */
 export function inviteUrl(options?: InviteOptions): string {
   const { clientId, guildId, disableGuildSelect } = recordOf(options);
   const client = clientId ? asText(clientId).trim() : '';
@@ -52,7 +42,7 @@ export function inviteUrl(options?: InviteOptions): string {
   return `${AUTHORIZE_URL}?${parameters.join('&')}`;
 }
 
-/** Encodes a text for use in an address. Replaces halves of an emoji, for which JavaScript would throw an error. */
+/** Replaces halves of an emoji, for which `encodeURIComponent` would throw an error. */
 function encoded(text: string): string {
   return encodeURIComponent(text.replace(/\p{Surrogate}/gu, '\ufffd'));
 }

@@ -1,22 +1,16 @@
-/**
- * Computes the levels that viewers reach by writing in the chat. The Discord bot and all other programs of the service
- * must show the same levels.
- */
+/** Viewers reach levels by writing in the chat. All programs of the service must show the same levels. */
 import { asText, recordOf } from '../outside-data.ts';
 import { decimalNumber } from './decimal-number.ts';
 
 export const XP_PER_MESSAGE = 10;
-/** The shortest time after which a viewer can earn points (XP) with another message. */
+/** A viewer can earn points (XP) with another message only after this time. */
 export const XP_COOLDOWN_MS = 60_000;
 export const XP_MIN_CHARS = 3;
 export const XP_DAILY_CAP = 600;
 export const DEFAULT_PREFIX = '!';
 export const MAX_LEVEL = 1000;
 
-/**
- * How many points (XP) a viewer needs in total to reach some of the levels. `days` tells how many days that takes if
- * the viewer earns as much as possible every day.
- */
+/** `xp` is the total. `days` tells how long that takes if the viewer earns as much as possible every day. */
 export const MILESTONES = Object.freeze(
   [
     { level: 1, xp: 100, days: 0.2 },
@@ -27,13 +21,13 @@ export const MILESTONES = Object.freeze(
   ].map((milestone) => Object.freeze(milestone)),
 );
 
-/** Returns how many points (XP) a viewer needs in total to reach a level. */
+/** The total, counted from level 0. */
 export function xpForLevel(n: unknown): number {
   const level = levelNumber(n);
   return 50 * level * (level + 1);
 }
 
-/** Returns how many points (XP) a viewer needs to get from the previous level to level `n`. */
+/** Only the step from the previous level. */
 export function costOfLevel(n: unknown): number {
   return 100 * levelNumber(n);
 }
@@ -42,8 +36,7 @@ export function levelForXp(xp: unknown): number {
   const total = Math.floor(decimalNumber(xp));
   if (!Number.isFinite(total) || total < xpForLevel(1)) return 0;
   let level = Math.min(MAX_LEVEL, Math.floor((Math.sqrt(1 + total / 12.5) - 1) / 2));
-  // Because of rounding, the computed level can be wrong by one. The two loops correct it with the points that each
-  // level needs.
+  // Because of rounding, the computed level can be wrong by one.
   while (xpForLevel(level) > total) level -= 1;
   while (level < MAX_LEVEL && xpForLevel(level + 1) <= total) level += 1;
   return level;
@@ -53,9 +46,7 @@ export interface LevelProgress {
   readonly level: number;
   readonly xp: number;
   readonly intoLevel: number;
-  /**
-   * How many points (XP) lie between this level and the next. Both `levelSpan` and `toNext` are 0 at the highest level.
-   */
+  /** The points between this level and the next. Both `levelSpan` and `toNext` are 0 at the highest level. */
   readonly levelSpan: number;
   readonly toNext: number;
   readonly nextLevelAt: number;
@@ -82,10 +73,7 @@ export interface Qualification {
   readonly reason: '' | 'empty' | 'too_short' | 'command';
 }
 
-/**
- * Tells whether a viewer can earn points (XP) with a message. The caller must check the daily limit and the pause
- * between two messages.
- */
+/** Whether a message can earn points (XP). The caller must check the daily limit and the pause between messages. */
 export function qualifies(message?: { readonly text?: unknown; readonly prefix?: unknown }): Qualification {
   const { text, prefix } = recordOf(message);
   const written = asText(text ?? '').trim();
@@ -95,10 +83,6 @@ export function qualifies(message?: { readonly text?: unknown; readonly prefix?:
   return { ok: true, reason: '' };
 }
 
-/**
- * Rounds a level down to a whole number, and limits it to the range from 0 to `MAX_LEVEL`. Returns 0 if the value can't
- * be read as a number.
- */
 function levelNumber(value: unknown): number {
   const level = Math.floor(decimalNumber(value));
   return Number.isFinite(level) ? Math.min(MAX_LEVEL, Math.max(0, level)) : 0;

@@ -1,6 +1,6 @@
 /**
- * Reads what the service may show and do on a streamer's Discord server. Everything is off until the streamer turns it
- * on, and unreadable settings also count as off.
+ * What the service may show and do on a streamer's Discord server. Everything is off until the streamer turns it on,
+ * and unreadable settings also count as off.
  */
 import { isAlertEventType } from '../alerts/event-types.ts';
 import { asText, isRecord, listOf, parseJson } from '../outside-data.ts';
@@ -39,10 +39,7 @@ export const PROJECTION_KEYS = Object.freeze(Object.keys(PROJECTION_DEFAULTS) as
 export const MAX_EVENT_TYPES = 32;
 export const EVENT_TYPE_RE = /^[a-z][a-z0-9]*:[a-z][a-z0-9]*$/;
 
-/**
- * Reads the settings of a Discord server from an object or from JSON text. A missing or wrong setting gets its default
- * value.
- */
+/** `json` may be an object or JSON text. */
 export function resolveProjections(json: unknown): DiscordProjections {
   const stored = typeof json === 'string' ? parseJson(json) : json;
   const raw = isRecord(stored) ? stored : {};
@@ -50,9 +47,8 @@ export function resolveProjections(json: unknown): DiscordProjections {
 }
 
 export interface ProjectionPatch {
-  /** The settings that a request changes, with their new values. */
   readonly value: Partial<DiscordProjections>;
-  /** The names in a request that belong to no setting. */
+  /** Names that belong to no setting. */
   readonly dropped: readonly string[];
 }
 
@@ -63,10 +59,7 @@ export function normalizeProjectionPatch(patch: unknown): ProjectionPatch {
   return { value: Object.fromEntries(known), dropped };
 }
 
-/**
- * Tells whether a setting of the streamer's Discord server is on. `projections` holds all settings of the server, as an
- * object or as JSON text.
- */
+/** `projections` may be an object or JSON text. */
 export function projectionIsOn(projections: unknown, key: unknown): boolean {
   if (!isProjectionKey(key)) return false;
   const switches = isRecord(projections) ? projections : resolveProjections(projections);
@@ -88,7 +81,7 @@ function ownValue(from: object, key: ProjectionKey): unknown {
   return Object.hasOwn(from, key) ? Reflect.get(from, key) : undefined;
 }
 
-/** Returns a valid value for one of the settings of a Discord server. A value that isn't allowed counts as off. */
+/** A value that isn't allowed counts as off. */
 function coerce(key: ProjectionKey, value: unknown): DiscordProjections[ProjectionKey] {
   if (key === 'clips') {
     const gate = asText(value ?? '');

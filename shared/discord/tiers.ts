@@ -1,14 +1,11 @@
 /**
- * Ranks the supporters on a streamer's Discord server. A viewer's subscriptions on Twitch, Kick and YouTube give
- * points, and the sum decides the rank. The upper ranks need subscriptions on several platforms.
+ * Ranks the supporters on a streamer's Discord server by their subscriptions on Twitch, Kick and YouTube. The upper
+ * ranks need subscriptions on several platforms.
  */
 import { asText, isRecord } from '../outside-data.ts';
 import { decimalNumber } from './decimal-number.ts';
 
-/**
- * How many points each kind of subscription gives towards a viewer's rank on Discord. YouTube has no entries, because
- * each channel names its own membership levels.
- */
+/** The points for each kind of subscription. YouTube has no entries, because each channel names its own levels. */
 export const TIER_ORDINAL: Readonly<Record<string, Readonly<Record<string, number>>>> = Object.freeze({
   twitch: Object.freeze({ prime: 1, 1000: 1, 2000: 2, 3000: 3 }),
   kick: Object.freeze({ subscribed: 1 }),
@@ -27,23 +24,14 @@ export const CUMULATIVE_LADDER = Object.freeze(
   ].map((step) => Object.freeze(step)),
 );
 
-/**
- * The suggested names for the ranks. The streamer can change the names, so the Discord bot must recognise a rank by its
- * number.
- */
+/** The streamer can change the names, so the Discord bot must recognise a rank by its number. */
 export const RUNG_NAMES = Object.freeze(['Supporter', 'Supporter II', 'Supporter III', 'Champion', 'Legend'] as const);
 
-/**
- * The streamer's two choices: a supporter gets only their highest rank on the Discord server ("highest"), or also all
- * ranks below it ("stacked").
- */
+/** A supporter gets only their highest rank, or also all ranks below it. */
 export const CUMULATIVE_MODES = Object.freeze(['highest', 'stacked'] as const);
 export const CUMULATIVE_MODE_DEFAULT = 'highest';
 
-/**
- * Returns how many points a YouTube membership gives towards a viewer's rank on Discord. A level that can't be read
- * gives 1 point.
- */
+/** A level that can't be read gives 1 point. */
 export function youtubeOrdinal(level: unknown): number {
   return Math.min(MAX_PLATFORM_ORDINAL, Math.max(1, wholeNumber(level)));
 }
@@ -61,8 +49,8 @@ export function ordinalFor(platform: unknown, tier: unknown): number {
 }
 
 /**
- * Adds up the points of a viewer's best subscription on each platform. `subStates` has an entry for each platform, or
- * is a list whose entries name their platform.
+ * Only the best subscription on each platform counts. `subStates` has an entry for each platform, or is a list whose
+ * entries name their platform.
  */
 export function supportScore(subStates: unknown): number {
   const states: readonly (readonly [platform: unknown, state: unknown])[] = Array.isArray(subStates)
@@ -76,7 +64,7 @@ export function supportScore(subStates: unknown): number {
   return [...best.values()].reduce((sum, ordinal) => sum + ordinal, 0);
 }
 
-/** Returns the highest rank for a number of points, or 0 if the points are too few for any rank. */
+/** 0 if the points are too few for any rank. */
 export function rungFor(score: unknown): number {
   const reached = wholeNumber(score);
   return CUMULATIVE_LADDER.findLast(({ minScore }) => minScore <= reached)?.rung ?? 0;
