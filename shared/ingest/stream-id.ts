@@ -1,17 +1,17 @@
 /**
- * Reads the id with which an encoder connects to the relay: "zorv:<key>:<role>", followed by ":t<N>" if the encoder
- * tells the number of its audio tracks.
+ * The id with which an encoder connects to the relay: "zorv:<key>:<role>", followed by ":t<N>" if the encoder tells the
+ * number of its audio tracks.
  */
 export const STREAMID_PREFIX = 'zorv';
 
 export interface StreamId {
-  /** The secret key by which the relay knows to which broadcast the stream belongs. */
+  /** Secret. It tells the relay to which broadcast the stream belongs. */
   readonly key: string;
   readonly role: string;
   readonly audioTracks?: number;
 }
 
-/** Splits the id into its parts. Returns null if the id is malformed; the relay then refuses the stream. */
+/** Null if the id is malformed. The relay then refuses the stream. */
 export function classifyStreamId(streamid: unknown): StreamId | null {
   if (typeof streamid !== 'string') return null;
   const [prefix, key, role, tracks, ...rest] = streamid.trim().split(':');

@@ -1,4 +1,4 @@
-/** The features that a stream can have when it is sent over RTMP, SRT or SRTLA. */
+/** What a stream can do over RTMP, SRT or SRTLA. */
 export interface IngestCaps {
   /** Whether one stream can carry several audio tracks. */
   readonly multiTrack: boolean;
@@ -12,10 +12,7 @@ export const TRANSPORT_CAPS = Object.freeze({
   srtla: { multiTrack: true, bonded: true },
 }) satisfies Readonly<Record<string, IngestCaps>>;
 
-/**
- * Tells whether a stream over "rtmp", "srt" or "srtla" can carry several audio tracks and use several connections.
- * `override.multiTrack` replaces the answer about audio tracks, for example for an encoder with Enhanced RTMP.
- */
+/** `override.multiTrack` replaces the usual answer, for example for an encoder with Enhanced RTMP. */
 export function ingestCaps(transport: string, override?: { readonly multiTrack?: unknown }): IngestCaps {
   if (!isTransport(transport)) throw new Error(`unknown ingest transport: ${transport}`);
   const { multiTrack, bonded } = TRANSPORT_CAPS[transport];

@@ -1,5 +1,5 @@
 /**
- * Converts positions and sizes between a canvas of OBS and the size of 1920×1080, in which the service stores scenes.
+ * Converts positions and sizes between a canvas of OBS and the 1920×1080 pixels in which the service stores scenes.
  * Width and height are converted separately.
  */
 import { REFERENCE_FRAME } from '../scene-schema/scene.ts';
@@ -14,10 +14,7 @@ export interface Rect extends Size {
   readonly y: number;
 }
 
-/**
- * Converts a position and size on an OBS canvas to the picture size in which the service stores scenes. If the canvas
- * has no width or height, that side isn't changed.
- */
+/** From an OBS canvas to a stored scene. If the canvas has no width or height, that side isn't changed. */
 export function scaleIn(rect: Rect, canvas: Size): Rect {
   return scale(
     rect,
@@ -26,7 +23,7 @@ export function scaleIn(rect: Rect, canvas: Size): Rect {
   );
 }
 
-/** Converts a position and size from a stored scene to the pixels of an OBS canvas. */
+/** From a stored scene to an OBS canvas. */
 export function scaleOut(rect: Rect, canvas: Size): Rect {
   return scale(
     rect,
@@ -39,7 +36,7 @@ function scale({ x, y, w, h }: Rect, sx: number, sy: number): Rect {
   return { x: toWhole(x * sx), y: toWhole(y * sy), w: toWhole(w * sx), h: toWhole(h * sy) };
 }
 
-/** Rounds a number. Returns 0 for -0 and for infinite numbers, which JSON can't store. */
+/** Returns 0 for -0 and for infinite numbers, which JSON can't store. */
 function toWhole(value: number): number {
   const whole = Math.round(value);
   return Number.isFinite(whole) && whole !== 0 ? whole : 0;

@@ -1,17 +1,11 @@
-/**
- * Removes values that OBS can't read. A single wrong value makes OBS ignore a whole file with scenes, or close the
- * connection over which the app controls it.
- */
+/** One value that OBS can't read makes it ignore a whole file with scenes, or close its connection to the app. */
 
-/** The largest number that both JavaScript and OBS can store. OBS uses 64 bits for whole numbers. */
+/** The largest number that JavaScript can store and that fits into the 64 bits of OBS's whole numbers. */
 const LARGEST = 2 ** 63 - 1024;
-/** How deeply data may be nested. OBS can read 2048 levels, but its own settings only have a few. */
+/** OBS can read 2048 levels, but its own settings only have a few. */
 const DEEPEST = 100;
 
-/**
- * Returns a copy of the data in a form that OBS can read. Replaces NUL characters and halves of emoji, and limits huge
- * numbers and very deep nesting.
- */
+/** Returns a copy without NUL characters, halves of emoji, huge numbers and very deep nesting. */
 export function forObs<Data>(data: Data): Data {
   return readable(data, 0) as Data; // TypeScript can't see that the copy has the same type as the original.
 }

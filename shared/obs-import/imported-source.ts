@@ -1,4 +1,4 @@
-/** Creates the sources of a scene that is imported from OBS or Streamlabs. */
+/** The sources of a scene that is imported from OBS or Streamlabs. */
 import { parseImageOverlayUrl, parseTextOverlayUrl } from '../scene-compile/overlay-urls.ts';
 import {
   REFERENCE_FRAME,
@@ -13,10 +13,7 @@ import {
 import type { Rect } from './canvas-scaling.ts';
 import { slug } from './slug.ts';
 
-/**
- * The camera of an imported scene. It fills the whole picture behind all other sources, and replaces all cameras of the
- * original scene.
- */
+/** Fills the whole picture behind all other sources, and replaces all cameras of the original scene. */
 export const FULL_FRAME_CAMERA: CameraSource = {
   id: 'camera',
   type: 'camera',
@@ -29,7 +26,7 @@ export const FULL_FRAME_CAMERA: CameraSource = {
 
 export const IMPORTED_AUDIO: Scene['audio'] = { micLevel: 1, overlayLevel: 1 };
 
-/** The message to the streamer if an image was not imported because its size is unknown. */
+/** Tells the streamer that an image was not imported, because its size is unknown. */
 export const IMAGE_WITHOUT_SIZE = 'image needs explicit size (re-add in Vesk)';
 
 export type PageContent =
@@ -37,17 +34,14 @@ export type PageContent =
 
 export type ImportedContent = PageContent | Pick<ObsNativeSource, 'type' | 'obsKind' | 'nativeSettings'>;
 
-/** The position and size of an imported source, and the name that it had in OBS or Streamlabs. */
+/** `name` is the source's name in OBS or Streamlabs. */
 export interface ImportedPlace extends Rect {
   readonly name: string;
   readonly z: number;
   readonly visible: boolean;
 }
 
-/**
- * Finds out what a browser source shows. The service has web pages that only show a text or an image. For such a page,
- * the result is the text or image itself.
- */
+/** Some of the service's web pages only show a text or an image. Such a page becomes the text or the image itself. */
 export function pageContent(url: string): PageContent {
   const text = parseTextOverlayUrl(url);
   // The service would refuse the whole scene because of an empty text.
@@ -57,9 +51,7 @@ export function pageContent(url: string): PageContent {
   return { type: 'browser', url };
 }
 
-/**
- * Creates a source of a scene with a new id, and adds the id to `usedIds`. `obsName` keeps the source's original name.
- */
+/** Adds the id of the new source to `usedIds`. */
 export function importedSource(place: ImportedPlace, content: ImportedContent, usedIds: Set<string>): SceneSource {
   const { name, x, y, w, h, z, visible } = place;
   const source = { id: slug(name, usedIds), obsName: name, type: content.type, x, y, w, h, z, visible };

@@ -1,10 +1,7 @@
 import { expect, test } from 'vitest';
 import { readCollectionSceneToModel, type ObsSceneReadOptions } from './obs-scene-read.ts';
 
-/**
- * Creates a scene of OBS with sources of the given names, and reads it. Names with "game" become game captures, and
- * "studio-cam" becomes the camera.
- */
+/** Reads an OBS scene with these sources. Names with "game" become game captures, and "studio-cam" the camera. */
 function read(names: readonly string[], options?: ObsSceneReadOptions, obsSceneName = 'VeskStream-7') {
   const items = names.map((name) => ({ name, bounds_type: 2, bounds: { x: 100, y: 50 } }));
   const inputs = names.map((name) => {

@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
 import { parseObsCollection } from './parse-collection.ts';
 
-/** Reads an OBS file with a single scene, which shows a single source with the given properties. */
 function parseItem(source: object, item: object = {}) {
   const scene = { id: 'scene', name: 'Main', settings: { items: [{ name: 'it', ...item }] } };
   const parsed = parseObsCollection({ sources: [scene, { name: 'it', ...source }] });

@@ -1,7 +1,4 @@
-/**
- * Reads the scenes from a file of OBS. For each source in a scene, tells what it becomes in a scene of the service, or
- * why it can't be imported.
- */
+/** Reads scenes from a file of OBS: what each source becomes in a scene of the service, or why it can't be imported. */
 import { filledText, finiteNumber, isHttpsUrl, isRecord, listOf, recordOf } from '../outside-data.ts';
 import type { Rect, Size } from './canvas-scaling.ts';
 
@@ -12,16 +9,13 @@ export interface ParsedObsCollection {
 
 export interface ParsedObsScene {
   readonly name: string;
-  /** Whether OBS showed this scene when it last saved its file with the scenes. */
+  /** Whether OBS showed this scene when it last saved the file. */
   readonly isActive: boolean;
-  /** The sources in the scene. The first source is behind all others. */
+  /** The first source is behind all others. */
   readonly items: readonly ParsedObsItem[];
 }
 
-/**
- * Tells what a source in OBS becomes in a scene of the service. `obs-native` means that the source is stored exactly as
- * OBS describes it, so that it can be created again.
- */
+/** An `obs-native` source is stored exactly as OBS describes it, so that it can be created again. */
 export type ObsItemClassification = 'browser' | 'image' | 'camera-replaced' | 'obs-native' | 'unsupported';
 
 export interface ParsedObsItem {
@@ -32,37 +26,25 @@ export interface ParsedObsItem {
    */
   readonly kind: string;
   readonly classification: ObsItemClassification;
-  /** A message that tells the streamer why the source can't be imported. */
+  /** Tells the streamer why the source can't be imported. */
   readonly reason?: string;
-  /** The address of the page that a browser source shows. Other sources have no address. */
+  /** Only for browser sources. */
   readonly url?: string;
-  /** The path of the file that an image source shows. Other sources have no file. */
+  /** Only for image sources. */
   readonly file?: string;
-  /**
-   * The original size of the source in pixels. For a browser source, it is the size of the page. For a source whose
-   * `classification` is `obs-native`, it is the size of the captured picture.
-   */
+  /** The size of a browser source's page, or of the picture that an `obs-native` source captures. */
   readonly browserSize?: Size;
   readonly pos: Point;
   readonly bounds: Point;
-  /**
-   * OBS's number for the way in which the source is fitted into a box. 0 means that there is no box, and the source has
-   * its original size multiplied by `scale`.
-   */
+  /** How OBS fits the source into a box. 0 means no box: the source has its original size, multiplied by `scale`. */
   readonly boundsType: number;
-  /**
-   * The factors by which OBS multiplies the source's original width and height. They are never 0, but negative if the
-   * source is mirrored.
-   */
+  /** Never 0, but negative if the source is mirrored. */
   readonly scale: Point;
   readonly align: number;
-  /** How far the source is turned clockwise, in degrees. Only known if the scene was read from a running OBS. */
+  /** Clockwise, in degrees. Only known if the scene was read from a running OBS. */
   readonly rotation?: number;
   readonly visible: boolean;
-  /**
-   * OBS's own name for the type of the source. Only sources whose `classification` is `obs-native` have `obsKind` and
-   * `nativeSettings`.
-   */
+  /** Only for `obs-native` sources, like `nativeSettings`. */
   readonly obsKind?: string;
   readonly nativeSettings?: ObsData;
 }
@@ -74,7 +56,7 @@ interface Point {
   readonly y: number;
 }
 
-/** The kinds of OBS sources that are taken for the streamer's camera when a scene is imported. */
+/** Sources of these kinds are taken for the streamer's camera. */
 export const CAMERA_KINDS: ReadonlySet<string> = new Set([
   'dshow_input',
   'av_capture_input',
@@ -99,8 +81,8 @@ const UNSUPPORTED_REASON: ReadonlyMap<string, string> = new Map([
 ]);
 
 /**
- * Reads the scenes from the parsed JSON of an OBS file. Throws if the JSON has no list `sources`. Wrong values inside
- * the file get defaults, or become the reason why a source can't be imported.
+ * Throws if the JSON has no list `sources`. Wrong values inside the file get defaults, or become the reason why a
+ * source can't be imported.
  */
 export function parseObsCollection(json: unknown): ParsedObsCollection {
   if (!isRecord(json) || !Array.isArray(json.sources)) {
@@ -122,10 +104,7 @@ export function parseObsCollection(json: unknown): ParsedObsCollection {
 
 const isScene = (entry: ObsData) => entry.id === 'scene';
 
-/**
- * Finds sources by their names. If a source and a scene have the same name, the source wins. Of several sources with
- * the same name, the last wins.
- */
+/** A source wins over a scene with the same name, and the last of several sources with the same name wins. */
 function sourcesByName(entries: readonly ObsData[]): ReadonlyMap<unknown, ObsData> {
   const scenesFirst = [...entries.filter(isScene), ...entries.filter((entry) => !isScene(entry))];
   return new Map(scenesFirst.filter(({ name }) => typeof name === 'string').map((entry) => [entry.name, entry]));
@@ -154,7 +133,7 @@ function classify({ id, versioned_id: versionedId, settings }: ObsData): Classif
   const { url, width, height, file, local_file: localFile } = recordOf(settings);
   if (kind === 'browser_source') {
     if (!isHttpsUrl(url)) return { ...unsupported('browser source URL must be https'), url: filledText(url) ?? '' };
-    // OBS leaves out settings that have their default value, and the default size of a page is 800×600.
+    // OBS leaves out settings that have their default value.
     const browserSize = { w: finiteNumber(width) || 800, h: finiteNumber(height) || 600 };
     return { kind, classification: 'browser', url, browserSize };
   }
@@ -165,8 +144,8 @@ function classify({ id, versioned_id: versionedId, settings }: ObsData): Classif
       : { ...unsupported('image source has no file'), file: '' };
   }
   if (CAMERA_KINDS.has(kind)) return { kind, classification: 'camera-replaced' };
-  // Looks for both names of the source's type: OBS's files call a plain colour, for example, "color_source" in one
-  // field and "color_source_v3" in another.
+  // OBS's files name the kind of a source in two fields: a plain colour, for example, is called "color_source" in one
+  // and "color_source_v3" in the other.
   const reason = UNSUPPORTED_REASON.get(kind) ?? UNSUPPORTED_REASON.get(filledText(versionedId) ?? '');
   return unsupported(reason ?? `${kind} isn’t supported`);
 }
@@ -176,10 +155,7 @@ function pointOf(value: unknown): Point {
   return { x: finiteNumber(x) || 0, y: finiteNumber(y) || 0 };
 }
 
-/**
- * Returns the size at which OBS shows a source: the size of its box, or its original size multiplied by `scale`. The
- * result is positive even for a mirrored source, whose `scale` is negative.
- */
+/** Positive even for a mirrored source, whose `scale` is negative. */
 export function itemSize({ boundsType, bounds, scale }: ParsedObsItem, native: Size = { w: 0, h: 0 }): Size {
   return boundsType > 0
     ? { w: bounds.x, h: bounds.y }
@@ -187,8 +163,8 @@ export function itemSize({ boundsType, bounds, scale }: ParsedObsItem, native: S
 }
 
 /**
- * Returns the position and size of a source. `pos` counts as the top left corner, whatever `align` says. Only a
- * mirrored source without a bounding box is shifted by its own width or height, because OBS flips it around `pos`.
+ * `pos` counts as the top left corner, whatever `align` says. Only a mirrored source without a box is shifted by its
+ * own width or height, because OBS flips it around `pos`.
  */
 export function itemBox({ pos, boundsType, scale, align, rotation = 0 }: ParsedObsItem, size: Size): Rect {
   const shift = (length: number, side: number, [before, after]: readonly [number, number]) => {

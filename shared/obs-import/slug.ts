@@ -1,10 +1,10 @@
 /**
- * Remembers the last number that was added to each name. Otherwise, a file that contains the same source thousands of
- * times would take very long to import.
+ * The last number that was added to each name. Without it, a file that contains the same source thousands of times
+ * would take very long to import.
  */
 const lastNumbers = new WeakMap<Set<string>, Map<string, number>>();
 
-/** Turns a name into an id that isn't in `used` yet, and adds the id to `used`. */
+/** Adds the new id to `used`. */
 export function slug(name: string, used: Set<string>): string {
   const base =
     name

@@ -2,10 +2,6 @@ import { expect, test } from 'vitest';
 import type { ObsSceneOp } from './obs-scene-op.ts';
 import { buildCollection } from './to-collection.ts';
 
-/**
- * Returns the three steps that create a source in OBS, set its position and size, and put it in front of or behind the
- * other sources.
- */
 function input(inputName: string, index: number, [x, y, w, h]: [number, number, number, number], kind = 'any') {
   return [
     { op: 'createInput', scene: 'ignored', inputName, kind, settings: { of: inputName } },

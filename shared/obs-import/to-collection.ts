@@ -5,36 +5,32 @@
 import { forObs } from './for-obs.ts';
 import type { ObsSceneOp, TransformOp } from './obs-scene-op.ts';
 
-/** The id that OBS itself gives to its main canvas on every PC. */
+/** OBS itself gives this id to its main canvas on every PC. */
 export const MAIN_CANVAS_UUID = '6c69626f-6273-4c00-9d88-c5136d61696e';
-/** The name and the settings that the OBS plugin for vertical pictures gives to its canvas. */
+/** The OBS plugin for vertical pictures gives this name and these settings to its canvas. */
 export const AITUM_CANVAS_NAME = 'Aitum Vertical';
 export const AITUM_CANVAS_FLAGS = 14;
 
 export interface CollectionInput {
   readonly scenes?: readonly SceneOps[];
-  /** The size of OBS's main canvas in pixels. */
+  /** The size of OBS's main canvas. */
   readonly video?: { readonly width?: number; readonly height?: number };
-  /** The name of the scene that OBS shows after its start. If it is left out, OBS shows the first scene. */
+  /** The scene that OBS shows after its start. If it is left out, OBS shows the first scene. */
   readonly activeObsName?: string | undefined;
   readonly collectionName?: string | undefined;
   readonly vertical?: VerticalCanvas | undefined;
 }
 
-/** A scene's name in OBS, and the steps that create the scene. */
 export interface SceneOps {
   readonly obsName: string;
   readonly ops: readonly ObsSceneOp[];
-  /** The names of sources that belong to the scene but aren't visible. */
+  /** Sources that belong to the scene but aren't visible. */
   readonly hidden?: ReadonlySet<string>;
 }
 
 export interface VerticalCanvas {
   readonly scenes: readonly SceneOps[];
-  /**
-   * The id of the vertical canvas. It must be the same each time OBS starts. Otherwise, the OBS plugin for vertical
-   * pictures would add another canvas each time.
-   */
+  /** Must stay the same, or the OBS plugin for vertical pictures would add another canvas at each start. */
   readonly canvasUuid?: string | undefined;
   readonly canvasName?: string | undefined;
 }
@@ -62,7 +58,7 @@ interface SceneEntry {
   readonly canvas_uuid?: string;
 }
 
-/** OBS's number for a source that fills its box as far as possible without changing its proportions. */
+/** The source fills its box as far as possible without changing its proportions. */
 const BOUNDS_SCALE_INNER = 2;
 const ALIGN_TOP_LEFT = 5;
 
@@ -78,7 +74,7 @@ export function buildCollection({
   if (isMultiCanvas && !vertical?.canvasUuid) {
     throw new Error('buildCollection: vertical.canvasUuid is required when vertical scenes are provided');
   }
-  // The horizontal and the vertical canvas use the same sources, so each source is written to the file only once.
+  // Both canvases use the same sources, so each source is written to the file only once.
   const inputs = new Map<string, InputEntry>();
   const mainEntries = _sceneSourcesFrom(scenes, inputs, isMultiCanvas ? { canvasUuid: MAIN_CANVAS_UUID } : {});
   const verticalEntries = _sceneSourcesFrom(verticalScenes, inputs, {
@@ -114,7 +110,7 @@ interface CanvasBinding {
   readonly canvasActive?: boolean;
 }
 
-/** Returns the scenes in the format of OBS's files. Adds all sources of the scenes to `inputsByName`. */
+/** Adds all sources of the scenes to `inputsByName`. */
 function _sceneSourcesFrom(
   list: readonly SceneOps[],
   inputsByName: Map<string, InputEntry>,
@@ -134,7 +130,7 @@ function _sceneSourcesFrom(
   });
 }
 
-/** Returns what the scene shows, in the format of OBS's files. The first item is behind all others. */
+/** The first item is behind all others. */
 function itemsOf(ops: readonly ObsSceneOp[], hidden?: ReadonlySet<string>): object[] {
   const created = new Set<string>();
   const transforms = new Map<string, TransformOp>();
@@ -153,8 +149,7 @@ function itemsOf(ops: readonly ObsSceneOp[], hidden?: ReadonlySet<string>): obje
 
 function sceneItem(name: string, transform: TransformOp | undefined): object {
   const { x, y, w, h } = transform ?? { x: 0, y: 0, w: 0, h: 0 };
-  // A source in a box without width or height would be invisible. Without any box, OBS shows the source in its original
-  // size.
+  // In a box without width or height, a source would be invisible. Without any box, OBS shows it in its original size.
   const hasBox = w >= 1 && h >= 1;
   return {
     name,

@@ -1,4 +1,4 @@
-/** Turns sources that were read from OBS into a scene in the form that the service stores. */
+/** Turns sources that were read from OBS into a scene as the service stores it. */
 import type { Scene, SceneSource } from '../scene-schema/scene.ts';
 import { scaleIn, type Size } from './canvas-scaling.ts';
 import {
@@ -11,23 +11,16 @@ import {
 import { itemBox, itemSize, type ParsedObsItem } from './parse-collection.ts';
 
 export interface ObsSelection {
-  /** The sources of OBS from which the scene is made. The first source is behind all others. */
+  /** The first source is behind all others. */
   readonly selectedItems: readonly ParsedObsItem[];
-  /** The size of the OBS canvas for which the sources were arranged. */
+  /** The size of the OBS canvas on which the sources were arranged. */
   readonly baseCanvas: Size;
-  /**
-   * The width and height of each image, by the name of its source. An image that is missing in this list isn't
-   * imported.
-   */
+  /** By the names of the sources. An image without a size isn't imported. */
   readonly imageSizes?: ReadonlyMap<string, Size>;
-  /** Whether the scene gets a camera even if none of the chosen sources is a camera. */
   readonly seedCameraWhenAbsent?: boolean;
 }
 
-/**
- * The size that a captured window or game gets as long as OBS hasn't shown it yet. Without a size, the streamer could
- * not move or resize it.
- */
+/** For a window or game that OBS hasn't shown yet. Without a size, the streamer could not move or resize it. */
 export const UNDRAWN_CAPTURE: Size = { w: 960, h: 540 };
 
 export function toVeskScene({
@@ -51,10 +44,7 @@ export function toVeskScene({
   return { version: 1, sources, audio: IMPORTED_AUDIO };
 }
 
-/**
- * Returns what the service stores about a source of OBS. Returns undefined for cameras and for sources that the service
- * can't store.
- */
+/** Undefined for cameras and for sources that the service can't store. */
 export function contentOf(
   item: Pick<ParsedObsItem, 'classification' | 'kind' | 'url' | 'file' | 'obsKind' | 'nativeSettings'>,
 ): ImportedContent | undefined {
@@ -71,7 +61,7 @@ export function contentOf(
   }
 }
 
-/** Returns the size at which OBS shows a source, or undefined for an image whose file could not be read. */
+/** Undefined for an image whose file could not be read. */
 function sizeOf(item: ParsedObsItem, imageSizes: ReadonlyMap<string, Size>): Size | undefined {
   if (item.classification === 'image') {
     const native = imageSizes.get(item.sourceName);

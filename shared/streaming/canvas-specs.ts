@@ -1,7 +1,4 @@
-/**
- * Lists the picture formats ("canvases") in which a stream can be sent, such as landscape and portrait, and reads sizes
- * such as "1280x720".
- */
+/** The picture formats ("canvases") in which a stream can be sent, such as landscape and portrait. */
 import { filledText, isCount, isRecord, listOf, recordOf } from '../outside-data.ts';
 import type { CanvasSpec, Size } from './canvas.ts';
 import { DEFAULT_CANVAS_ID } from './codec-caps.ts';
@@ -18,7 +15,7 @@ export const LANDSCAPE_SPEC: CanvasSpec = Object.freeze({
   cropAnchor: 'center',
 });
 
-/** The built-in picture formats, in the order in which the streamer sees them. */
+/** In the order in which the streamer sees them. */
 export const CANVAS_PRESETS: readonly CanvasSpec[] = Object.freeze([
   LANDSCAPE_SPEC,
   Object.freeze({
@@ -38,10 +35,7 @@ export function parseResolution(res: unknown): Size | null {
   return isCount(size.width) && isCount(size.height) ? size : null;
 }
 
-/**
- * Returns all picture formats. `registry` contains the user's own formats as they are stored. If one of them has the id
- * of a built-in format, it replaces the built-in format.
- */
+/** `registry` holds the user's own formats as stored. A format with the id of a built-in format replaces it. */
 export function listCanvasSpecs(registry?: unknown): CanvasSpec[] {
   const specs = new Map(CANVAS_PRESETS.map((preset) => [preset.id, { ...preset }]));
   for (const row of listOf(registry)) {
@@ -51,10 +45,7 @@ export function listCanvasSpecs(registry?: unknown): CanvasSpec[] {
   return [...specs.values()];
 }
 
-/**
- * Returns the picture format with this id. For an unknown id, returns the landscape format, which the user's own
- * formats can't replace.
- */
+/** For an unknown id, returns the landscape format, which the user's own formats can't replace. */
 export function getCanvasSpec(canvasId?: string | null, registry?: unknown): CanvasSpec {
   const own = isDefaultCanvas(canvasId) ? undefined : listCanvasSpecs(registry).find(({ id }) => id === canvasId);
   return own ?? { ...LANDSCAPE_SPEC };
@@ -73,10 +64,7 @@ interface CanvasRow extends Readonly<Record<string, unknown>> {
   readonly canvas_id?: string | number | null;
 }
 
-/**
- * Fills in the missing values of a stored picture format. Some fields may be spelled in two ways, such as `cropAnchor`
- * and `crop_anchor`.
- */
+/** Some stored fields may be spelled in two ways, such as `cropAnchor` and `crop_anchor`. */
 export function _normalize(row: CanvasRow): CanvasSpec {
   const id = String(row.id ?? row.canvas_id ?? '');
   return {
@@ -94,7 +82,7 @@ function finite(value: unknown): number | undefined {
   return typeof value === 'number' && Number.isFinite(value) ? value : undefined;
 }
 
-/** Returns the size that the program needs so that no destination's picture has to be scaled up. */
+/** The size that the program needs so that no destination's picture has to be scaled up. */
 export function maxCanvasResolution(destinations: unknown, registry?: unknown): Size {
   let { width, height } = getCanvasSpec(DEFAULT_CANVAS_ID, registry);
   for (const row of listOf(destinations)) {

@@ -3,10 +3,7 @@ import { filledText, finiteNumber, idText, isRecord, recordOf } from '../outside
 
 export interface CloudRelayConfig {
   readonly enabled: boolean;
-  /**
-   * The host name of the relay to which the service wants this PC to send the program. If `pod` is true, it is the host
-   * name of the cloud studio.
-   */
+  /** The host name of the relay, or of the cloud studio if `pod` is true. */
   readonly hostname?: string;
   readonly region?: string;
   readonly rtmpPort?: number;
@@ -15,8 +12,8 @@ export interface CloudRelayConfig {
   readonly irl?: {
     readonly enabled?: boolean;
     /**
-     * The secret key for a relay that itself switches between the phone's picture and the picture from this PC. If this
-     * key is set, the app uses it in place of `key`.
+     * The secret key for a relay that itself switches between the phone's picture and the picture from this PC. If it
+     * is set, the app uses it in place of `key`.
      */
     readonly fallbackKey?: string;
   };
@@ -29,14 +26,13 @@ export interface CloudRelayConfig {
 }
 
 /**
- * Tells whether the service's settings ask neither for the relay nor for a studio, on this PC or in the cloud. If the
- * relay was on before, the broadcast is over, and this PC must not send to the platforms in place of the relay.
+ * The service asks neither for the relay nor for a studio, on this PC or in the cloud. If the relay was on before, the
+ * broadcast is over, and this PC must not send to the platforms in place of the relay.
  */
 export function endsBroadcast({ enabled, shared }: CloudRelayConfig): boolean {
   return !enabled && shared?.studioDesired === false && shared.cloudEnabled === false;
 }
 
-/** Reads the service's status of the relay, and keeps only the fields that the app needs. */
 export function parseCloudRelayConfig(status: unknown): CloudRelayConfig {
   const { irl, activeSession, shared, ...relay } = recordOf(status);
   return {
@@ -64,7 +60,7 @@ export function parseCloudRelayConfig(status: unknown): CloudRelayConfig {
   };
 }
 
-/** Reads a value that is true, false or missing. A missing value (undefined) doesn't mean the same as false. */
+/** A missing value doesn't mean the same as false. */
 function flag(value: unknown): boolean | undefined {
   return typeof value === 'boolean' ? value : undefined;
 }

@@ -1,22 +1,20 @@
-/** Tells which video codecs each platform accepts, and chooses how the video for each picture format is encoded. */
+/** Which video codecs each platform accepts, and how the video for each picture format is encoded. */
 
 export const DEFAULT_CANVAS_ID = 'landscape';
 
 export type VideoCodec = 'h264' | 'hevc' | 'av1';
 
-/** The video codecs that the app knows. The preferred codec comes first. */
+/** The preferred codec comes first. */
 export const ALL_CODECS: readonly VideoCodec[] = ['h264', 'hevc', 'av1'];
 
-/**
- * Whether the app offers HEVC for Twitch by default. Twitch accepts HEVC only from accounts that take part in a trial.
- */
+/** Twitch accepts HEVC only from accounts that take part in a trial. */
 export const TWITCH_HEVC_PILOT = false;
 
 export interface CodecOptions {
   readonly hevcPilot?: boolean;
 }
 
-/** A destination as the service stores it, with the service's names of the fields. */
+/** A destination with the service's names of the fields. */
 export interface StoredDestination {
   readonly id: string | number;
   readonly platform?: string | null;
@@ -30,11 +28,11 @@ export interface EncodeSetting {
   readonly codec: VideoCodec;
   /** The size that the destinations want, such as "1280x720". Null means that the picture keeps its size. */
   readonly resolution: string | null;
-  /** The bitrate in kbit/s. Null means the encoder's default. */
+  /** Null means the encoder's default. */
   readonly bitrateKbps: number | null;
 }
 
-/** Names a destination whose settings ask for a codec that its platform refuses. */
+/** A destination whose settings ask for a codec that its platform refuses. */
 export interface UnsupportedDecl {
   readonly destinationId: string | number;
   readonly platform: string;

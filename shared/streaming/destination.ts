@@ -1,24 +1,21 @@
-/** Describes a destination, first as the service lists it, and then as the app needs it for sending. */
+/** A destination, first as the service lists it, and then as the app needs it for sending. */
 import type { AudioPlan } from '../audio/audio-matrix.ts';
 import { filledText, isDeeperThan, isRecord, listOf } from '../outside-data.ts';
 
-/** A destination in the service's list. The list may contain further fields, which are kept unchanged. */
+/** The service's list may contain further fields, which are kept unchanged. */
 export interface DestinationRecord extends PictureWishes {
   readonly id: string | number;
   readonly isEnabled?: boolean;
-  /** The name of the platform: "twitch", "youtube", "kick", "tiktok" or "custom". The relay is called "cloud-relay". */
+  /** "twitch", "youtube", "kick", "tiktok" or "custom". The relay is called "cloud-relay". */
   readonly platform?: string;
   readonly label?: string;
-  /** The picture format that this destination gets. Without a value, or with "landscape", it gets the main picture. */
+  /** The picture format. Without a value, or with "landscape", the destination gets the main picture. */
   readonly canvasId?: string | null;
 }
 
-/**
- * The picture that a destination asks for. The values are as the service sent them, and each value is checked only
- * where it is used.
- */
+/** These values are as the service sent them, and each is checked only where it is used. */
 interface PictureWishes {
-  /** The size of the picture, such as "1280x720". Without a value, the destination gets the full size. */
+  /** Such as "1280x720". Without a value, the destination gets the full size. */
   readonly resolution?: unknown;
   /** Whether the platform lets this account send a picture in 1440p. */
   readonly hiResApproved?: unknown;
@@ -30,22 +27,15 @@ interface PictureWishes {
   readonly fps?: unknown;
 }
 
-/**
- * The address and the key with which the app sends to a destination. The key is secret: it must never be logged or
- * shown.
- */
+/** The key is secret: it must never be logged or shown. */
 export interface DestinationKey {
   readonly serverUrl: string;
   readonly streamKey: string;
 }
 
-/**
- * The service's answer to a question: the list of destinations, or the key of one destination. Null if the service
- * refuses to answer.
- */
+/** The list of destinations or the key of one, depending on the question. Null if the service refuses to answer. */
 export type DestinationAnswer = DestinationRecord[] | DestinationKey | null;
 
-/** A destination with everything that the app needs to send the program to it. */
 export interface ResolvedDestination extends DestinationRecord {
   readonly resolvedKey: DestinationKey;
   readonly audioPlan?: AudioPlan;
@@ -56,16 +46,10 @@ export interface ResolvedDestination extends DestinationRecord {
   readonly renditionSourceUrl?: string;
 }
 
-/**
- * How deeply a value in the service's list of destinations may be nested. Real values have far fewer levels, and a
- * value with thousands of levels can't be sent to another process.
- */
+/** Real values have far fewer levels, and a value with thousands of levels can't be sent to another process. */
 const MOST_LEVELS = 100;
 
-/**
- * Reads the service's list of destinations. Leaves out a destination without an id, because the app could not ask for
- * its key.
- */
+/** Leaves out a destination without an id, because the app could not ask for its key. */
 export function parseDestinations(list: unknown): DestinationRecord[] {
   return listOf(list).flatMap((row) => {
     if (!isRecord(row) || !isDestinationId(row.id)) return [];
@@ -85,10 +69,7 @@ function isDestinationId(id: unknown): id is string | number {
   return typeof id === 'number' || Boolean(filledText(id));
 }
 
-/**
- * Reads the address and the key of a destination. Corrects what streamers often paste or type wrongly. Returns null if
- * the address or the key is missing.
- */
+/** Null if the address or the key is missing. */
 export function parseDestinationKey(answer: unknown): DestinationKey | null {
   if (!isRecord(answer)) return null;
   const serverUrl = filledText(answer.serverUrl)?.trim();
@@ -97,9 +78,9 @@ export function parseDestinationKey(answer: unknown): DestinationKey | null {
 }
 
 /**
- * Removes the stream key from the end of an address, because the app itself adds the key to the address for ffmpeg.
- * Twitch lists its servers with "{stream_key}" at the end, which is removed as well. Also writes the protocol in small
- * letters: phones begin a text with a capital letter, and ffmpeg doesn't know "Rtmp".
+ * Corrects what streamers often paste or type. The address must not end with the stream key, because the app itself
+ * adds the key for ffmpeg, nor with the "{stream_key}" of Twitch's list of servers. Phones begin a text with a capital
+ * letter, and ffmpeg doesn't know "Rtmp".
  */
 function correctedAddress(serverUrl: string, streamKey: string): string {
   const address = serverUrl.replace(/^rtmp[a-z]*:/i, (protocol) => protocol.toLowerCase());

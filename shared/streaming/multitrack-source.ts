@@ -1,5 +1,5 @@
 /**
- * Makes the studio's OBS send the program with all its audio tracks to an address on this PC. There, the ffmpeg of each
+ * The studio's OBS sends the program with all its audio tracks to an address on this PC. There, the ffmpeg of each
  * destination reads the program and picks one audio track.
  */
 import { isCount } from '../outside-data.ts';
@@ -8,7 +8,7 @@ const MULTICAST_GROUP = '239.255.42.99';
 const MULTICAST_PORT = 9000;
 const MULTICAST_ADDRESS = `${MULTICAST_GROUP}:${MULTICAST_PORT}`;
 
-/** A setting in the profile of OBS, in the form in which OBS's remote control takes it. */
+/** A setting in the profile of OBS, as OBS's remote control takes it. */
 export interface ProfileParameter {
   readonly parameterCategory: string;
   readonly parameterName: string;
@@ -16,37 +16,30 @@ export interface ProfileParameter {
 }
 
 export interface MulticastOutput {
-  /** How many audio tracks the studio's OBS sends to the app. */
   readonly trackCount?: unknown;
   readonly url?: string | undefined;
   readonly videoBitrate?: unknown;
   readonly audioBitrate?: unknown;
 }
 
-/**
- * Returns the address to which OBS sends. `ttl=0` keeps all data on this PC, and 1316 bytes are exactly seven packets
- * of the MPEG-TS format.
- */
+/** `ttl=0` keeps all data on this PC, and 1316 bytes are exactly seven packets of the MPEG-TS format. */
 export function multicastOutputUrl(address = MULTICAST_ADDRESS): string {
   return `udp://${address}?ttl=0&localaddr=127.0.0.1&pkt_size=1316`;
 }
 
-/**
- * Returns the address from which ffmpeg reads the program. The options in the address give ffmpeg a large buffer for
- * sudden bursts of data, and let ffmpeg go on if the buffer overflows.
- */
+/** ffmpeg gets a large buffer for sudden bursts of data, and goes on if the buffer overflows. */
 export function multicastSourceUrl(address = MULTICAST_ADDRESS): string {
   return `udp://${address}?localaddr=127.0.0.1&fifo_size=1000000&overrun_nonfatal=1`;
 }
 
-/** Returns the audio tracks from 1 to `trackCount` as a number with one bit for each track, which OBS expects. */
+/** OBS expects one bit for each audio track. */
 export function tracksMask(trackCount: unknown): number {
   return 2 ** (isCount(trackCount) ? trackCount : 1) - 1;
 }
 
 /**
- * Returns the settings that make OBS's recording output send the picture and all audio tracks to the app, as MPEG-TS
- * over UDP. The settings name the codecs, because the app can't pass every codec on to the platforms.
+ * OBS sends the picture and all audio tracks with its recording output. The settings name the codecs, because the app
+ * can't pass every codec on to the platforms.
  */
 export function buildMulticastOutputParams(output: MulticastOutput = {}): ProfileParameter[] {
   const { trackCount, url, videoBitrate, audioBitrate } = output;
@@ -66,7 +59,7 @@ export function buildMulticastOutputParams(output: MulticastOutput = {}): Profil
     profileParameter('AdvOut', 'FFAEncoderId', 86018),
     profileParameter('AdvOut', 'FFABitrate', kbps(audioBitrate, 160)),
     profileParameter('AdvOut', 'RecTracks', mask),
-    // Some versions of OBS read the setting `FFAudioMixes`, others read `FFAudioTracks`.
+    // Some versions of OBS read `FFAudioMixes`, others read `FFAudioTracks`.
     profileParameter('AdvOut', 'FFAudioMixes', mask),
     profileParameter('AdvOut', 'FFAudioTracks', mask),
   ];

@@ -8,30 +8,24 @@ import type { Size } from './canvas.ts';
 
 export const DEFAULT_CODEC = 'h264';
 const DEFAULT_CANVAS_FPS = 30;
-/**
- * The frame rates that a destination may choose. With any other value, the destination gets the frame rate of the
- * program.
- */
+/** With any other value, a destination gets the frame rate of the program. */
 export const ALLOWED_DEST_FPS: readonly number[] = [30, 60];
 
-/**
- * Describes the picture and sound that a destination wants. Destinations with equal wishes share one copy of the
- * program.
- */
+/** The picture and sound that a destination wants. */
 interface Shape extends Size {
-  /** The name of the codec, spelled as in the destination's settings. */
+  /** Spelled as in the destination's settings. */
   readonly codec: string;
   readonly fps: number;
-  /** The number of the audio track. 0 is the full mix. */
+  /** 0 is the full mix. */
   readonly audioTrack: number;
 }
 
 export interface Rendition extends Shape {
-  /** The name of this copy of the program, such as "1280x720-hevc". The name is part of the copy's local address. */
+  /** Such as "1280x720-hevc". The key is part of the copy's local address. */
   readonly key: string;
-  /** The bitrate in kbit/s. Only the program itself can have null, because it isn't encoded again. */
+  /** Only the program itself can have null, because it isn't encoded again. */
   readonly bitrateKbps: number | null;
-  /** Set if the app has chosen the bitrate, because no destination has asked for a bitrate. */
+  /** Set if the app has chosen the bitrate, because no destination has asked for one. */
   readonly bitrateDefaulted?: true;
   readonly isMaster: boolean;
   readonly destinationIds: readonly (string | number)[];
@@ -40,9 +34,7 @@ export interface Rendition extends Shape {
 export interface RenditionPlan {
   readonly canvasResolution: Size;
   readonly canvasFps: number;
-  /**
-   * The program itself, and all copies of it in other sizes or formats. `isMaster` is true only for the program itself.
-   */
+  /** The program itself, for which `isMaster` is true, and all copies of it in other sizes or formats. */
   readonly renditions: readonly Rendition[];
 }
 
@@ -50,10 +42,7 @@ export interface CanvasProfile extends Partial<Size> {
   readonly fps?: number;
 }
 
-/**
- * Plans which copies of the program have to be encoded in other sizes and formats. If the program's own size is
- * unknown, assumes a size that is large enough for all destinations.
- */
+/** If the program's own size is unknown, assumes a size that is large enough for all destinations. */
 export function renditionPlan(destinations: unknown, registry?: unknown, canvas?: CanvasProfile | null): RenditionPlan {
   const canvasResolution = sizeOf(canvas) ?? maxCanvasResolution(destinations, registry);
   const canvasFps = wholeAboveZero(canvas?.fps) ?? DEFAULT_CANVAS_FPS;
@@ -121,10 +110,7 @@ function keyOf({ width, height, codec, fps, audioTrack }: Shape, canvasFps: numb
   return `${width}x${height}${codecPart}${fpsPart}${audioPart}`;
 }
 
-/**
- * Returns the usual bitrate for a picture of this height. An upright picture gets a higher bitrate than a wide picture
- * with equally many pixels, because it is taller.
- */
+/** An upright picture gets a higher bitrate than a wide picture with equally many pixels, because it is taller. */
 export function defaultBitrateKbps(height: number, fps = DEFAULT_CANVAS_FPS): number {
   const kbps = height >= 1440 ? 9000 : height >= 1080 ? 6000 : height >= 720 ? 3500 : 1500;
   return Number.isFinite(fps) && fps > 30 ? Math.round((kbps * 1.5) / 100) * 100 : kbps;

@@ -53,7 +53,7 @@ test.each([
   [{ platform: 'twitch' }, 'mismatch', 1080],
   [{ platform: 'kick', resolution: '1920x1080' }, 'ok-rendition', 1080],
   [{ platform: 'kick', resolution: '2560x1440' }, 'mismatch', 1080],
-  // This size is taller than the program, so no copy in this size can be made, although its shorter side would fit.
+  // This size is taller than the program, so no such copy can be made, although its shorter side would fit.
   [{ platform: 'kick', resolution: '1080x1920' }, 'mismatch', 1080],
   [{ platform: 'custom' }, 'ok', Infinity],
   [{}, 'ok', Infinity],

@@ -1,11 +1,11 @@
-/** Tells how large a picture each platform accepts, and finds the destinations for which the program is too large. */
+/** How large a picture each platform accepts, and for which destinations the program is too large. */
 import { listOf, recordOf } from '../outside-data.ts';
 import { parseResolution } from './canvas-specs.ts';
 import { shortEdge, type Size } from './canvas.ts';
 
 export const HI_RES_HEIGHT = 1440;
 
-/** All platforms that a destination may have. `maxIngestHeight` must know how large a picture each of them accepts. */
+/** All platforms that a destination may have. `maxIngestHeight` must know each of them. */
 export const EXPLICIT_CAP_PLATFORMS: readonly string[] = ['twitch', 'youtube', 'kick', 'tiktok', 'custom'];
 
 interface Approval {
@@ -17,22 +17,20 @@ export interface ResolutionVerdict {
   readonly id: unknown;
   readonly platform: string;
   /**
-   * "ok": the program fits the destination. "ok-rendition": the program is too large, but the destination gets a
-   * smaller copy. "mismatch": neither the program nor a copy fits.
+   * "ok": the program fits. "ok-rendition": it is too large, but the destination gets a smaller copy. "mismatch":
+   * neither the program nor a copy fits.
    */
   readonly verdict: 'ok' | 'ok-rendition' | 'mismatch';
-  /**
-   * The largest picture that the platform accepts, measured by its shorter side. Infinity if the platform has no limit.
-   */
+  /** The shorter side of the largest picture that the platform accepts. Infinity if the platform has no limit. */
   readonly capHeight: number;
-  /** Tells the streamer why the program doesn't fit the destination. Null if it fits. */
+  /** Tells the streamer why the program doesn't fit. Null if it fits. */
   readonly reason: string | null;
 }
 
 export interface ResolutionReport {
   readonly destinations: readonly ResolutionVerdict[];
   readonly hasMismatch: boolean;
-  /** The largest height that the platforms of all destinations accept. Null if none of them has a limit. */
+  /** The largest height that all destinations accept. Null if none of them has a limit. */
   readonly lowestCommonHeight: number | null;
 }
 
@@ -56,10 +54,7 @@ function isApproved({ hiResApproved, hi_res_approved }: Approval): boolean {
   return Boolean(hiResApproved ?? hi_res_approved);
 }
 
-/**
- * Returns the largest height that a platform accepts. An unknown platform has no limit (Infinity), so that no
- * destination is refused on a guess.
- */
+/** An unknown platform has no limit, so that no destination is refused on a guess. */
 export function maxIngestHeight(platform: string, opts: { readonly hiResApproved?: boolean } = {}): number {
   switch (platform.toLowerCase()) {
     case 'youtube':
