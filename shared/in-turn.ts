@@ -2,7 +2,7 @@
 
 export type InTurn = <Answer>(run: () => Promise<Answer>) => Promise<Answer>;
 
-/** Creates a queue for asynchronous functions. If a function fails, the queue goes on with the next. */
+/** If a function fails, the queue goes on with the next. */
 export function createInTurn(onFailure: (error: unknown) => void = () => {}): InTurn {
   let latest: Promise<unknown> = Promise.resolve();
   return (run) => {
@@ -12,10 +12,7 @@ export function createInTurn(onFailure: (error: unknown) => void = () => {}): In
   };
 }
 
-/**
- * Creates a function that runs other functions one after the other for the same object, such as a connection. Functions
- * for different objects don't wait for each other.
- */
+/** A queue for each object, such as a connection. Functions for different objects don't wait for each other. */
 export function createTurns() {
   const turns = new WeakMap<object, InTurn>();
   return <Answer>(thing: object, run: () => Promise<Answer>): Promise<Answer> => {

@@ -1,9 +1,6 @@
-/**
- * Reads OBS's settings files, which have the INI format, and changes single settings in them without touching the
- * others.
- */
+/** Reads OBS's settings files, which have the INI format, and changes single settings in them. */
 
-/** The content of a settings file: the names of its sections, such as "Video", each with its settings. */
+/** From the names of the sections, such as "Video", to their settings. */
 export type Ini = ReadonlyMap<string, ReadonlyMap<string, string>>;
 
 export function readIni(text: string): Ini {
@@ -24,15 +21,12 @@ export function readIni(text: string): Ini {
   return sections;
 }
 
-/**
- * Cuts a text at its first zero byte, as OBS does. If the PC crashes after a file was saved, the file may contain zero
- * bytes.
- */
+/** OBS stops at the first zero byte. If the PC crashes after a file was saved, the file may contain zero bytes. */
 const asObsReads = (text: string) => text.replace(/\0[^]*/, '');
 
 /**
- * Changes a setting in the text of a settings file. If the file has the setting or its section twice, all of them are
- * changed, because some versions of OBS read the first and others the last.
+ * If the file has the setting or its section twice, all of them are changed, because some versions of OBS read the
+ * first and others the last.
  */
 export function patchIniKey(text: string, section: string, key: string, value: string): string {
   const header = `[${section}]`;
@@ -62,7 +56,7 @@ export function withoutIniSection(text: string, section: string): string {
     .join('');
 }
 
-/** Removes settings from the text of a settings file, so that OBS uses its defaults. */
+/** OBS uses its defaults for the removed settings. */
 export function withoutIniKeys(text: string, isRemoved: (section: string, key: string) => boolean): string {
   let section = '';
   const stays = (line: string) => {
@@ -76,18 +70,15 @@ export function withoutIniKeys(text: string, isRemoved: (section: string, key: s
     .join('');
 }
 
-/** Splits a settings file before each section's name. Text before the first section becomes a part of its own. */
+/** Splits the text before each section's name. Text before the first section becomes a part of its own. */
 const blocksOf = (text: string) => text.split(/(?<=\n)(?=[ \t]*\[)/);
 
-/**
- * Tells whether a part of the file is the given section. OBS allows blanks and a byte-order mark before a section's
- * name.
- */
+/** OBS allows blanks and a byte-order mark before a section's name. */
 const isOfSection = (block: string, section: string) => block.trimStart().startsWith(`[${section}]`);
 
 /**
- * Changes a setting in a file of the studio's OBS. OBS may have written a section twice although it reads only one of
- * them, so both are combined. If a setting exists twice, the last value is kept.
+ * For the files of the studio's OBS. OBS may have written a section twice although it reads only one of them, so both
+ * are combined. If a setting exists twice, the last value is kept.
  */
 export function setManagedIniKey(text: string, section: string, key: string, value: string | number | boolean): string {
   const mark = text.startsWith('\uFEFF') ? '\uFEFF' : '';
@@ -111,7 +102,6 @@ export function setManagedIniKey(text: string, section: string, key: string, val
   return `${mark}${[...preamble, ...blocks].join('\n')}\n`;
 }
 
-/** Replaces the line that has the same setting as `line`. If there is none, adds `line` at the end. */
 function putLine(lines: string[], line: string): void {
   const equals = line.indexOf('=');
   const start = equals > 0 ? line.slice(0, equals + 1) : undefined;

@@ -1,6 +1,6 @@
 /**
- * Reads the colours, fonts and animations of the service's overlays. A value that is missing, or that could do harm in
- * a style sheet, is replaced by its default.
+ * The colours, fonts and animations of the service's overlays. A value that is missing, or that could do harm in a
+ * style sheet, is replaced by its default.
  */
 import { filledText, parseJson, recordOf } from './outside-data.ts';
 
@@ -29,7 +29,7 @@ export interface OverlayPresentation {
   readonly animationIn: (typeof ANIMATIONS)[number];
   readonly animationOut: (typeof ANIMATIONS)[number];
   readonly soundUrl: string | null;
-  /** How long the overlay is visible, in milliseconds. 0 means that there is no time limit. */
+  /** 0 means that there is no time limit. */
   readonly durationMs: number;
   readonly layout: (typeof LAYOUTS)[number];
 }
@@ -41,7 +41,6 @@ export interface OverlayTheme {
   readonly name: string;
 }
 
-/** The default colours and fonts. */
 export const DEFAULT_TOKENS: OverlayTokens = {
   bg: 'transparent',
   text: '#f7f3ef',
@@ -72,7 +71,7 @@ export const DEFAULT_PRESENTATION: Readonly<Record<OverlayKind, OverlayPresentat
   tts: { animationIn: 'none', animationOut: 'none', soundUrl: null, durationMs: 0, layout: 'top' },
 };
 
-/** Reads the design of the overlays as the service has stored it. Its parts may be JSON texts or objects. */
+/** The parts of a stored theme may be JSON texts or objects. */
 export function resolveTheme(theme?: unknown): OverlayTheme {
   const row = recordOf(theme);
   const stored = payloadOf(row.presentation_json ?? row.presentation);
@@ -122,9 +121,6 @@ export function resolvePresentation(base: OverlayPresentation, presentation: unk
   };
 }
 
-/**
- * Returns the stored values as a record. Returns an empty record if they can't be read, so that the defaults are used.
- */
 function payloadOf(payload: unknown): Readonly<Record<string, unknown>> {
   return recordOf(typeof payload === 'string' ? parseJson(payload) : payload);
 }
@@ -137,21 +133,15 @@ function colorOrClear(value: unknown, fallback: string): string {
   return value === 'transparent' ? value : color(value, fallback);
 }
 
-/**
- * Returns `value` if it is a safe list of fonts for a style sheet, and otherwise `fallback`. A text with ";" isn't
- * safe, because somebody could use it to add other styles.
- */
+/** A text with ";" isn't safe, because somebody could use it to add other styles. */
 function fontList(value: unknown, fallback: string): string {
   return typeof value === 'string' && /^[\w .,'"-]{1,80}$/.test(value) ? value : fallback;
 }
 
-/**
- * Turns a value into a whole number. The text "12" counts as 12. An empty text, false and null count as 0. Returns
- * `fallback` if the result isn't a number from 0 to `max`.
- */
+/** The text "12" counts as 12. An empty text, false and null count as 0. */
 function wholeNumber(value: unknown, max: number, fallback: number): number {
   const whole = typeof value === 'object' && value !== null ? NaN : Math.round(Number(value));
-  // Adding 0 turns -0, a special number of JavaScript, into an ordinary 0.
+  // Adding 0 turns -0 into 0.
   return whole >= 0 && whole <= max ? whole + 0 : fallback;
 }
 

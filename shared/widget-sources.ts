@@ -1,6 +1,6 @@
 /**
- * Decides which size, sound and name the service's overlays get when they are added to OBS. Overlays that are already
- * in OBS stay as they are.
+ * The size, sound and name that the service's overlays get when they are added to OBS. Overlays that are already in OBS
+ * stay as they are.
  */
 import { asText, finiteNumber } from './outside-data.ts';
 import { REFERENCE_FRAME } from './scene-schema/scene.ts';
@@ -10,10 +10,7 @@ export interface Box {
   readonly h: number;
 }
 
-/**
- * The size of the picture to which an overlay is added. If the width is missing, 1920 is used, and 1080 for a missing
- * height.
- */
+/** The picture to which an overlay is added. A missing width counts as 1920, and a missing height as 1080. */
 export type FrameSize = { readonly w?: unknown; readonly h?: unknown } | null | undefined;
 
 export type WidgetType = keyof typeof WIDGET_TYPE_LABELS;
@@ -39,9 +36,7 @@ export const WIDGET_TYPE_LABELS = {
 } as const;
 export const WIDGET_TYPE_LABEL_DEFAULT = 'Widget';
 
-/**
- * Stands for a width or height that fills the whole picture. Every size is later limited to the size of the picture.
- */
+/** Fills the whole picture: every size is later limited to the size of the picture. */
 const ALL = Infinity;
 
 /** The sizes that new widgets get in OBS, in pixels. */
@@ -67,15 +62,12 @@ export const WIDGET_SOURCE_DIMS: Readonly<Record<WidgetType, Box>> = {
 export const WIDGET_SOURCE_DEFAULT: Box = { w: 800, h: 450 };
 
 /**
- * The widgets whose pages were designed for another size than they get in OBS today. Without this table, the text in
+ * The pages of these widgets were designed for another size than they get in OBS today. Without this table, the text in
  * widgets that streamers already use would change its size.
  */
 export const WIDGET_DESIGN_FRAMES: Partial<Readonly<Record<WidgetType, Box>>> = { 'now-playing': { w: 520, h: 200 } };
 
-/**
- * The widgets that show a list. Their text grows only with the width of the source. If the source gets less height, it
- * shows fewer rows instead of smaller text.
- */
+/** The text in these lists grows only with the source's width. With less height, they show fewer rows. */
 export const WIDGET_SCALE_AXES: Partial<Readonly<Record<WidgetType, 'w'>>> = {
   'chat-box': 'w',
   'event-list': 'w',
@@ -83,7 +75,7 @@ export const WIDGET_SCALE_AXES: Partial<Readonly<Record<WidgetType, 'w'>>> = {
   'stream-labels': 'w',
 };
 
-/** The widgets whose sound OBS must send to the viewers. Otherwise, only the streamer would hear it. */
+/** OBS must send the sound of these widgets to the viewers. Otherwise, only the streamer would hear it. */
 export const WIDGET_SOURCE_AUDIO: ReadonlySet<unknown> = new Set<WidgetType>(['song-player']);
 export const OVERLAY_KIND_AUDIO: ReadonlySet<unknown> = new Set(['alert', 'tts']);
 
@@ -91,8 +83,8 @@ export const OVERLAY_SOURCE_NAMES = { alert: 'Vesk Alerts', tts: 'Vesk TTS' } as
 export const OVERLAY_SOURCE_WIDGET_PREFIX = 'Vesk ';
 
 /**
- * The style sheet that OBS gives to every new source with a web page. Overlays always use it, because with another
- * style sheet their pages could have a wrong size.
+ * OBS gives this style sheet to every new source with a web page. With another style sheet, the pages of overlays could
+ * have a wrong size.
  */
 export const DEFAULT_BROWSER_CSS = 'body { background-color: rgba(0, 0, 0, 0); margin: 0px auto; overflow: hidden; }';
 
@@ -100,19 +92,13 @@ export function widgetSourceDims(type: unknown, frame?: FrameSize): Box {
   return fitInto(frame, lookUp(WIDGET_SOURCE_DIMS, type) ?? WIDGET_SOURCE_DEFAULT);
 }
 
-/**
- * Returns the size for which a widget's page was designed. If the source in OBS has another size, the page makes its
- * text larger or smaller.
- */
+/** If the source in OBS has another size than this, the page makes its text larger or smaller. */
 export function widgetDesignFrame(type: unknown, frame?: FrameSize): Box {
   const listed = lookUp(WIDGET_DESIGN_FRAMES, type);
   return listed ? fitInto(frame, listed) : widgetSourceDims(type, frame);
 }
 
-/**
- * Tells whether a widget's text grows with the width of its source only ("w"), or only if both width and height grow
- * ("min").
- */
+/** The text grows with the width of the source ("w"), or only if both width and height grow ("min"). */
 export function widgetScaleAxis(type: unknown): 'w' | 'min' {
   return lookUp(WIDGET_SCALE_AXES, type) ?? 'min';
 }
@@ -130,15 +116,15 @@ export function widgetTypeLabel(type: unknown): string {
 }
 
 /**
- * Returns the name of an overlay's source in OBS. It contains the widget's number and not the streamer's own name for
- * the widget, so that the source is still found after the widget was renamed.
+ * Contains the widget's number and not the streamer's own name for the widget, so that the source is still found after
+ * the widget was renamed.
  */
 export function overlaySourceName(kind: unknown, widgetId?: unknown, type?: unknown): string {
   if (kind === 'alert' || kind === 'tts') return OVERLAY_SOURCE_NAMES[kind];
   return `${OVERLAY_SOURCE_WIDGET_PREFIX}${widgetTypeLabel(type)} (${asText(finiteNumber(widgetId) ?? 'x')})`;
 }
 
-/** Returns the entry for a key. Names that every JavaScript object has, such as "constructor", don't count as keys. */
+/** Names that every JavaScript object has, such as "constructor", don't count as keys. */
 function lookUp<Row>(table: Readonly<Record<string, Row>>, key: unknown): Row | undefined {
   return typeof key === 'string' && Object.hasOwn(table, key) ? table[key] : undefined;
 }

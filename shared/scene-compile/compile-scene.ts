@@ -1,6 +1,6 @@
 /**
- * Turns a scene that the service has stored into sources that OBS can show. Each text, image and overlay becomes a
- * browser source, which shows a page of the service.
+ * Turns a stored scene into sources that OBS can show. Each text, image and overlay becomes a browser source, which
+ * shows a page of the service.
  */
 import { filledText, isRecord } from '../outside-data.ts';
 import { isSourceLockedIn } from '../scene-schema/env-support.ts';
@@ -8,15 +8,12 @@ import type { SceneEnv, UncheckedScene, UncheckedSource } from '../scene-schema/
 import { MUSIC_AUDIO_INPUT_NAME } from './music-player.ts';
 import { imageOverlayUrl, musicPlayerUrl, renderOverlayUrl, textOverlayUrl } from './overlay-urls.ts';
 
-/** A source after its translation for OBS. `inputName` is set if the source must have a certain name in OBS. */
+/** `inputName` is set if the source must have a certain name in OBS. */
 export type CompiledSource = UncheckedSource & { readonly inputName?: unknown };
 
 type MaybeScene = UncheckedScene | null | undefined;
 
-/**
- * Returns a copy of the scene whose sources the studio on the streamer's PC can show. `base` is the address of the
- * service, whose pages draw the texts, images and overlays.
- */
+/** For the studio on the streamer's PC. `base` is the address of the service. */
 export function compileScene(scene: MaybeScene, base: string): MaybeScene {
   return replaceSources(scene, (source) => compileSource(source, base));
 }
@@ -27,20 +24,14 @@ export function compileSceneForEnv(scene: MaybeScene, env: SceneEnv, base: strin
   );
 }
 
-/**
- * Turns a stored scene into sources for one of its canvases, for example for the portrait picture. Without a
- * `canvasId`, the result has the sources of all canvases.
- */
+/** Without a `canvasId`, the result has the sources of all canvases. */
 export function compileSceneForCanvas(scene: MaybeScene, canvasId: string | undefined, base: string): MaybeScene {
   return replaceSources(scene, (source) =>
     canvasId && source.canvasId != null && source.canvasId !== canvasId ? undefined : compileSource(source, base),
   );
 }
 
-/**
- * Returns a copy of the scene in which `replace` has replaced each source. If `replace` returns undefined, the source
- * is left out.
- */
+/** If `replace` returns undefined, the source is left out. */
 function replaceSources(
   scene: MaybeScene,
   replace: (source: UncheckedSource) => CompiledSource | undefined,
@@ -58,7 +49,7 @@ function compileSource(source: UncheckedSource, base: string, env?: SceneEnv): C
       return { ...rest, type: 'browser', url: textOverlayUrl({ text, style }, w, h, base) };
     }
     case 'image': {
-      // An image becomes a web page, because the image source of OBS can only show files of this PC.
+      // The image source of OBS can only show files of this PC.
       const { url, assetId: _assetId, ...rest } = source;
       return filledText(url) ? { ...rest, type: 'browser', url: imageOverlayUrl({ url }, w, h, base) } : source;
     }

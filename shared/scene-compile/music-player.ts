@@ -1,17 +1,16 @@
 /**
- * Creates the source that plays the service's music in the cloud studio. The source stands in a corner of the picture,
- * because the streamer can't place it.
+ * The source that plays the service's music in the cloud studio. It stands in a corner of the picture, because the
+ * streamer can't place it.
  */
 import { asText } from '../outside-data.ts';
 import { REFERENCE_FRAME, type MusicPlayerSource } from '../scene-schema/scene.ts';
 
 export const MUSIC_PLAYER_SOURCE_ID = 'vesk-music-player';
-/** The name under which the music appears in OBS's audio mixer, whether the cloud studio or the app plays it. */
+/** The name of the music in OBS's audio mixer, whether the cloud studio or the app plays it. */
 export const MUSIC_AUDIO_INPUT_NAME = 'Vesk Music Audio';
-/** The size of the music player in the picture, in pixels. The streamer can't change this size. */
 export const MUSIC_PLAYER_DIMS = { w: 200, h: 200 } as const;
 
-/** The distance between the music player and the right and bottom edges of the picture, in pixels. */
+/** The distance to the right and bottom edges of the picture, in pixels. */
 const MARGIN = 24;
 
 export function musicPlayerSource(

@@ -1,7 +1,4 @@
-/**
- * Builds the addresses of the service's pages that draw texts, images, alerts, widgets and music. It also reads from
- * such an address what the page draws.
- */
+/** The addresses of the service's pages that draw texts, images, alerts, widgets and music. */
 import { asText, finiteNumber, recordOf } from '../outside-data.ts';
 import type { TextStyle, UncheckedSource } from '../scene-schema/scene.ts';
 
@@ -40,10 +37,7 @@ export function musicPlayerUrl(token: unknown, base?: string): string {
   return tokenUrl(base, 'player', token ?? '');
 }
 
-/**
- * Reads the text and its style from the address of a page that draws a text. What the address leaves out gets the
- * page's default values.
- */
+/** What the address leaves out gets the page's default values. */
 export function parseTextOverlayUrl(url: unknown): { readonly text: string; readonly style: TextStyle } | undefined {
   const query = queryOf(url, 'text');
   if (!query) return undefined;
@@ -65,10 +59,7 @@ export function parseImageOverlayUrl(url: unknown): { readonly url: string } | u
   return imageUrl ? { url: imageUrl } : undefined;
 }
 
-/**
- * Returns the key from the address of a page that draws alerts or widgets. Returns undefined for any other address. The
- * host in the address doesn't matter, because the service has several hosts.
- */
+/** The host in the address doesn't matter, because the service has several hosts. */
 export function parseRenderOverlayUrl(url: unknown): { readonly token: string } | undefined {
   const token = queryOf(url, 'render')?.get('t');
   return token ? { token } : undefined;
@@ -76,7 +67,6 @@ export function parseRenderOverlayUrl(url: unknown): { readonly token: string } 
 
 type Page = 'text' | 'image' | 'render' | 'player';
 
-/** Builds the address of a page with the given values. Values that are null or undefined are left out. */
 function formUrl(base: string, page: Page, query: Readonly<Record<string, unknown>>): string {
   const pairs = Object.entries(query).filter(([, value]) => value != null);
   const form = new URLSearchParams(pairs.map(([key, value]) => [key, asText(value)]));
@@ -84,12 +74,11 @@ function formUrl(base: string, page: Page, query: Readonly<Record<string, unknow
 }
 
 function tokenUrl(base: string | undefined, page: Page, token: unknown): string {
-  // Replaces halves of an emoji, because `encodeURIComponent` would throw an error for them.
+  // `encodeURIComponent` would throw an error for halves of an emoji.
   const wellFormed = asText(token).replace(/\p{Surrogate}/gu, '\ufffd');
   return `${pageAddress(base, page)}?t=${encodeURIComponent(wellFormed)}`;
 }
 
-/** Returns the address of a page on the server `base`. Without `base`, returns only the path. */
 function pageAddress(base: string | undefined, page: Page): string {
   return `${(base ?? '').replace(/\/$/, '')}/o/${page}`;
 }
@@ -98,7 +87,6 @@ function queryOf(url: unknown, page: Page): URLSearchParams | undefined {
   if (typeof url !== 'string') return undefined;
   const marker = `/o/${page}?`;
   const start = url.indexOf(marker);
-  // `URLSearchParams` removes a "?" at the beginning, although it belongs to the name of the first value. The added "&"
-  // prevents that.
+  // `URLSearchParams` would remove a "?" at the beginning, although it belongs to the first name.
   return start < 0 ? undefined : new URLSearchParams(`&${url.slice(start + marker.length)}`);
 }

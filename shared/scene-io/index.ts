@@ -10,10 +10,7 @@ export const ADAPTERS = {
 
 export type CollectionFormat = keyof typeof ADAPTERS;
 
-/**
- * Finds out which program has written a file with scenes. Returns null if it was neither OBS nor Streamlabs. A file of
- * OBS is recognised only if it has a scene.
- */
+/** Null if the file comes from neither OBS nor Streamlabs. A file of OBS is recognised only if it has a scene. */
 export function detectFormat(json: unknown): CollectionFormat | null {
   const { sources, scenes } = recordOf(json);
   if (listOf(sources).some((source) => recordOf(source).id === 'scene')) return 'obs';

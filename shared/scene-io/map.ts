@@ -5,37 +5,25 @@ import { textOverlayUrl } from '../scene-compile/overlay-urls.ts';
 import type { SceneSource } from '../scene-schema/scene.ts';
 
 export interface ImportOptions {
-  /**
-   * The address at which the service stores images. A browser source whose address begins with `assetsUrl` is imported
-   * as an image.
-   */
+  /** The address at which the service stores images. A browser source with such an address is imported as an image. */
   readonly assetsUrl?: string | undefined;
 }
 
 export interface ExportOptions {
-  /**
-   * The address of the service's website, which has a page that draws a text. OBS or Streamlabs shows texts with the
-   * help of that page.
-   */
+  /** The address of the service's website, which has a page that draws a text for OBS or Streamlabs. */
   readonly baseUrl?: string | undefined;
 }
 
-/**
- * A source that was read from a file of OBS or Streamlabs. Its position and size are already converted for a picture of
- * 1920×1080, the size for which the service stores scenes.
- */
+/** A source from a file of OBS or Streamlabs, already converted to a picture of 1920×1080. */
 export interface ForeignItem extends ImportedPlace {
-  /** The kind of source. Only "browser" and "image" can be imported. */
+  /** Only "browser" and "image" can be imported. */
   readonly kind: string;
   readonly url?: string | undefined;
   readonly file?: string | undefined;
 }
 
 export interface ExportItem extends Rect {
-  /**
-   * Tells what the exported file contains for the source. A "placeholder" marks the place of a camera, which the
-   * streamer has to set up in OBS or Streamlabs.
-   */
+  /** A "placeholder" marks the place of a camera, which the streamer has to set up in OBS or Streamlabs. */
   readonly kind: 'placeholder' | 'browser' | 'unsupported';
   readonly name: string;
   readonly url?: string;
@@ -75,10 +63,7 @@ export function sourceToExportItem(source: SceneSource, { baseUrl = '' }: Export
   }
 }
 
-/**
- * Makes the name of a source from the first 40 characters of its text. Half an emoji at the end is removed, because OBS
- * refuses files that contain half an emoji.
- */
+/** The cut may leave half an emoji at the end, and OBS refuses files that contain one. */
 function textName(text: string): string {
   return text.slice(0, 40).replace(/\p{Surrogate}/gu, '') || 'Text';
 }

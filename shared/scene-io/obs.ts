@@ -10,9 +10,7 @@ import { exportItems, uniqueName, type SceneCollection } from './scene-export.ts
 import { createSceneImport, type ImportedScene, type ImportResult, type ItemReport } from './scene-import.ts';
 
 export interface ImportedObsScene extends ImportedScene {
-  /**
-   * The sources that could not be imported, each with OBS's name for its kind. The list `dropped` has the same sources.
-   */
+  /** The same sources as in `dropped`, each with OBS's name for its kind. */
   readonly unsupported: readonly UnsupportedItem[];
 }
 
@@ -20,7 +18,7 @@ interface UnsupportedItem extends ItemReport {
   readonly kind: string;
 }
 
-/** Reads the scenes from the parsed JSON of an OBS file. Throws if the JSON has no list `sources`. */
+/** Throws if the JSON has no list `sources`. */
 export function parseObs(json: unknown, options: ImportOptions = {}): ImportResult<ImportedObsScene> {
   const { baseCanvas, scenes } = parseObsCollection(json);
   return {
@@ -39,8 +37,7 @@ function importScene(
   const unsupported: UnsupportedItem[] = [];
   for (const item of items) {
     if (item.classification === 'camera-replaced') continue;
-    // An image can be imported only if OBS fits it into a box. Otherwise, only the image file tells how wide and high
-    // the image is, and the import can't read that file.
+    // If OBS doesn't fit an image into a box, only the image file tells its size, and the import can't read that file.
     const hasSize = item.boundsType > 0 || item.browserSize;
     if (item.classification === 'unsupported' || !hasSize) {
       const reason = item.reason ?? IMAGE_WITHOUT_SIZE;
@@ -90,9 +87,9 @@ function sceneItemOf({ name, x, y, w, h, visible }: ExportItem): object {
     name,
     pos: { x, y },
     bounds: { x: w, y: h },
-    bounds_type: 2, // The number 2 tells OBS to fit the source into its box without changing its proportions.
+    bounds_type: 2, // OBS fits the source into its box without changing its proportions.
     visible,
     scale: { x: 1, y: 1 },
-    align: 5, // The number 5 tells OBS that the position is that of the top left corner.
+    align: 5, // The position is that of the top left corner.
   };
 }

@@ -8,10 +8,7 @@ export interface SceneCollection {
   readonly scenes: readonly { readonly name: string; readonly scene: Scene }[];
 }
 
-/**
- * Returns the sources of a scene that can be exported. The first source is behind all others. Every source gets a name
- * of its own, which is added to `takenNames`.
- */
+/** The first source is behind all others. Every source gets a name of its own, which is added to `takenNames`. */
 export function exportItems(scene: Scene, takenNames: Set<string>, options: ExportOptions): ExportItem[] {
   return scene.sources
     .toSorted((a, b) => a.z - b.z)
@@ -22,7 +19,7 @@ export function exportItems(scene: Scene, takenNames: Set<string>, options: Expo
     .filter(({ kind }) => kind !== 'unsupported');
 }
 
-/** Returns the name, or the name with a number if the name is already in `taken`. Adds the result to `taken`. */
+/** Adds the result to `taken`. */
 export function uniqueName(name: string, taken: Set<string>): string {
   let unique = name;
   for (let count = 2; taken.has(unique); count++) unique = `${name} ${count}`;

@@ -1,6 +1,4 @@
-/**
- * Collects what was read from a file of OBS or Streamlabs: the scenes, and messages about sources that need attention.
- */
+/** The scenes from a file of OBS or Streamlabs, with messages about sources that need attention. */
 import { scaleIn, type Size } from '../obs-import/canvas-scaling.ts';
 import { FULL_FRAME_CAMERA, IMPORTED_AUDIO } from '../obs-import/imported-source.ts';
 import type { Scene, SceneSource } from '../scene-schema/scene.ts';
@@ -8,7 +6,7 @@ import { itemToSource, type ForeignItem, type ImportOptions } from './map.ts';
 
 export interface ImportResult<SceneResult extends ImportedScene = ImportedScene> {
   readonly collectionName: string;
-  /** The size of the picture in OBS or Streamlabs, in pixels. */
+  /** The size of the picture in OBS or Streamlabs. */
   readonly baseCanvas: Size;
   readonly scenes: readonly SceneResult[];
 }
@@ -18,9 +16,9 @@ export interface ImportedScene {
   /** Whether OBS or Streamlabs showed this scene when the file was saved. */
   readonly isActive: boolean;
   readonly scene: Scene;
-  /** The sources that were imported but still need the streamer's attention. */
+  /** Sources that were imported but still need the streamer's attention. */
   readonly warnings: readonly ItemReport[];
-  /** The sources that could not be imported, each with the reason. */
+  /** Sources that could not be imported. */
   readonly dropped: readonly ItemReport[];
 }
 
@@ -30,10 +28,7 @@ export interface ItemReport {
 }
 
 export interface SceneImport extends Pick<ImportedScene, 'scene' | 'warnings'> {
-  /**
-   * Adds a source in front of all others. Its position and size are given in pixels of the picture in OBS or
-   * Streamlabs.
-   */
+  /** Adds a source in front of all others. Its position and size are in pixels of the picture in OBS or Streamlabs. */
   readonly add: (item: Omit<ForeignItem, 'z'>) => void;
 }
 

@@ -58,10 +58,7 @@ function importScene(
   return { name: filledText(name) ?? '', isActive: active === true, scene, warnings, dropped };
 }
 
-/**
- * Returns where a source begins and how long it is, either from left to right or from top to bottom. A mirrored source
- * lies on the other side of its position, for example to the left of it and not to the right.
- */
+/** Along one axis. A mirrored source lies on the other side of its position, such as to the left of it. */
 function sideOf(position: unknown, scale: unknown, native: number): readonly [start: number, length: number] {
   const start = finiteNumber(position) || 0;
   const length = Math.round((finiteNumber(scale) || 1) * native);
@@ -71,10 +68,7 @@ function sideOf(position: unknown, scale: unknown, native: number): readonly [st
 type Content = Size &
   ({ readonly kind: 'browser'; readonly url: string } | { readonly kind: 'image'; readonly file: string });
 
-/**
- * Returns what a source shows and its size, or the reason why it can't be imported. The real size of an image is
- * unknown, so every image counts as 1920×1080.
- */
+/** The real size of an image is unknown, so every image counts as 1920×1080. */
 function contentOf(source: Data): Content | { readonly reason: string } {
   const type = asText(source.type);
   const { url, file, width, height } = recordOf(source.settings);

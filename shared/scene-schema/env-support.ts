@@ -1,15 +1,11 @@
 /**
- * Tells where a source of a scene can be shown: in the cloud studio, on the streamer's PC, or in both. The cloud studio
- * has no cameras. On the PC, scenes show no music player, because the app itself plays the music.
+ * Where a source of a scene can be shown: in the cloud studio, on the streamer's PC, or in both. The cloud studio has
+ * no cameras. On the PC, scenes show no music player, because the app itself plays the music.
  */
 import { MAX_DEVICE_ID_LEN, type SceneEnv, type UncheckedSource } from './scene.ts';
 
 type SourceLook = Pick<UncheckedSource, 'type' | 'deviceId'> | null | undefined;
 
-/**
- * Tells whether the source can be shown in the cloud studio, and whether it can be shown on the streamer's PC. The
- * cloud studio can't show sources of unknown types.
- */
 export function sourceEnvSupport(source: SourceLook): Readonly<Record<SceneEnv, boolean>> {
   switch (source?.type) {
     case 'browser':
@@ -29,15 +25,11 @@ export function sourceEnvSupport(source: SourceLook): Readonly<Record<SceneEnv, 
   }
 }
 
-/**
- * Tells whether the source can't be shown in the place that `env` names: the cloud studio or the studio on the
- * streamer's PC. The source is then missing in the picture there, and the streamer can't edit it there.
- */
+/** The source is then missing in the picture there, and the streamer can't edit it there. */
 export function isSourceLockedIn(source: SourceLook, env?: SceneEnv): boolean {
   return !sourceEnvSupport(source)[env === 'cloud' ? 'cloud' : 'desktop'];
 }
 
-/** Returns a camera's id without blanks around it, cut to the allowed length. Returns undefined if nothing is left. */
 export function clampDeviceId(value: unknown): string | undefined {
   const id = typeof value === 'string' ? value.trim() : '';
   return id === '' ? undefined : id.slice(0, MAX_DEVICE_ID_LEN);

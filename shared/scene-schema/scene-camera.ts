@@ -1,6 +1,6 @@
 /**
- * Returns the source of a scene that shows the streamer: the first camera, or, without a camera, the first source that
- * shows what the streamer's phone or PC sends to the service. All other cameras are ignored.
+ * The source that shows the streamer: the first camera, or, without a camera, the first source with the picture that
+ * the streamer's phone or PC sends to the service. All other cameras are ignored.
  */
 export function sceneCamera<Source extends { readonly type?: unknown }>(
   sources: readonly Source[],

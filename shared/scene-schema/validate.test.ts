@@ -9,7 +9,6 @@ const camera = { id: 'cam', type: 'camera', ...place };
 const canvas = { id: 'tall', w: 1080, h: 1920, orientation: 'portrait' };
 const scene = { version: 1, sources: [camera], audio: { micLevel: 1, overlayLevel: 1 } };
 
-/** Returns a scene whose only source is a web page. `change` replaces fields of this source. */
 const withSource = (change: object) => ({
   ...scene,
   sources: [{ id: 'a', type: 'browser', url: 'https://x.example', ...place, ...change }],

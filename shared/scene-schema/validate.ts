@@ -1,7 +1,4 @@
-/**
- * Checks whether a value is a valid scene, and names the first error. A source may lie outside the picture, and two
- * sources may have the same id.
- */
+/** Names the first error in a scene. A source may lie outside the picture, and two sources may have the same id. */
 import { asText, isHttpsUrl, isRecord, isWritten } from '../outside-data.ts';
 import {
   MAX_DEVICE_ID_LEN,
@@ -22,10 +19,7 @@ export function validateScene(scene: unknown): SceneValidity {
   return error === undefined ? { ok: true } : { ok: false, error };
 }
 
-/**
- * Checks a scene. `_env` makes no difference: a source that can't be shown in the cloud studio or on the PC is still
- * valid.
- */
+/** `_env` makes no difference: a source that can't be shown in the cloud studio or on the PC is still valid. */
 export function validateSceneForEnv(scene: unknown, _env?: SceneEnv): SceneValidity {
   return validateScene(scene);
 }
@@ -60,7 +54,7 @@ function sceneFault(scene: unknown): Fault {
   return undefined;
 }
 
-/** Checks one canvas of a scene and returns its error, if it has one. Adds the id of a valid canvas to `declared`. */
+/** Adds the id of a valid canvas to `declared`. */
 function canvasFault(canvas: unknown, declared: Set<unknown>): Fault {
   if (!isRecord(canvas) || !isFilled(canvas.id)) return 'each canvas needs a string id';
   const { id } = canvas;
@@ -86,7 +80,7 @@ function sourceFault(source: unknown, canvasIds: ReadonlySet<unknown>): Fault {
   );
 }
 
-/** Checks the names in a source that refer to other things: a source in OBS, a camera or a canvas. */
+/** Checks what refers to other things: to a source in OBS, a camera or a canvas. */
 function bindingFault(source: UncheckedSource, name: string, canvasIds: ReadonlySet<unknown>): Fault {
   const { obsName, deviceId, canvasId } = source;
   if (has(source, 'obsName') && typeof obsName !== 'string') return `${name} obsName must be a string`;
@@ -149,7 +143,7 @@ function contentFault(source: UncheckedSource, name: string): Fault {
   }
 }
 
-/** Tells whether the source or scene contains the field. A field with the value null also counts as contained. */
+/** A field with the value null also counts as contained. */
 function has(source: UncheckedSource | UncheckedScene, key: keyof UncheckedSource | keyof UncheckedScene): boolean {
   return Object.hasOwn(source, key);
 }

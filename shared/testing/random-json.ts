@@ -16,14 +16,12 @@ const WRONG_VALUES = [
   { toString: 1, valueOf: 1 },
 ] as const;
 
-/** Returns a copy of the document in which one to three values are missing or wrong. */
 export function spoilJson(document: unknown, random: Random): unknown {
   const holder: { document?: unknown } = { document: structuredClone(document) };
   for (let changes = random.int(1, 3); changes > 0; changes--) spoilOnePlace(holder, random);
   return holder.document;
 }
 
-/** Damages a value somewhere inside a record or list. */
 function spoilOnePlace(value: object, random: Random): void {
   const keys = Object.keys(value);
   const key = keys[random.int(0, keys.length - 1)];

@@ -1,6 +1,6 @@
 /**
- * Creates random valid scenes for tests. They contain names and values that often cause errors, such as "__proto__",
- * names of digits only, halves of emoji, equal ids, and sources outside the picture.
+ * Creates random valid scenes with names and values that often cause errors, such as "__proto__", names of digits only,
+ * halves of emoji, equal ids, and sources outside the picture.
  */
 import {
   SCENE_CANVAS_IDS,

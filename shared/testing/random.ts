@@ -1,10 +1,7 @@
-/**
- * Creates random values for tests. The same start value (seed) always gives the same values, so that a failed test can
- * be repeated.
- */
+/** Random values for tests. The same seed always gives the same values, so that a failed test can be repeated. */
 
 export interface Random {
-  /** Returns a random whole number from `low` to `high`. Both limits are possible results. */
+  /** Both limits are possible results. */
   int(low: number, high: number): number;
   chance(probability: number): boolean;
   pick<T>(choices: readonly [T, ...T[]]): T;
@@ -13,7 +10,7 @@ export interface Random {
 
 export function seededRandom(seed: number): Random {
   let state = seed >>> 0;
-  /** Returns a random number from 0 up to, but not including, 1. The method is known as mulberry32. */
+  /** From 0 up to, but not including, 1. The method is known as mulberry32. */
   function next(): number {
     state = (state + 0x6d2b79f5) >>> 0;
     let mixed = Math.imul(state ^ (state >>> 15), state | 1);
