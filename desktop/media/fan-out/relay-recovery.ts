@@ -2,6 +2,7 @@
  * After a relay has failed, checks regularly whether the broadcast can return to the relay that the service recommends.
  */
 import type { RelayServer } from '#protocol/cloud-relay.ts';
+import { unlessRunning } from '#shared/in-turn.ts';
 
 const FIRST_CHECK_MS = 5000;
 const CHECK_MS = 60_000;
@@ -28,9 +29,9 @@ export class RelayRecovery {
   #firstCheck: NodeJS.Timeout | undefined;
   #checks: NodeJS.Timeout | undefined;
   #checkMs = CHECK_MS;
-  #isChecking = false;
   #candidate: string | undefined;
   #answers = 0;
+  readonly #check = unlessRunning(() => this.#judge());
 
   constructor(private readonly world: RelayRecoveryWorld) {}
 
@@ -59,17 +60,6 @@ export class RelayRecovery {
   #forget(): void {
     this.#candidate = undefined;
     this.#answers = 0;
-  }
-
-  async #check(): Promise<void> {
-    // Skips this check if the previous check is still running.
-    if (this.#isChecking) return;
-    this.#isChecking = true;
-    try {
-      await this.#judge();
-    } finally {
-      this.#isChecking = false;
-    }
   }
 
   async #judge(): Promise<void> {
