@@ -15,7 +15,7 @@ import { applyOutputToIni, buildStreamEncoderJson, type OutputForIni, recordings
 import { broadcastEncoder } from './encoders.ts';
 import { jsonInPlaceOf } from './files.ts';
 import { activeObsProfileDir } from './folders.ts';
-import { checkObsSettings, DEFAULT_BITRATE, readObsOutput } from './output.ts';
+import { checkObsSettings, readObsOutput, recommendedBitrateForType } from './output.ts';
 import { changeIni } from './profile-ini.ts';
 
 type CanvasFromPage = { readonly [Field in keyof Canvas]?: unknown };
@@ -37,7 +37,7 @@ export function applyObsOutput(canvas: CanvasFromPage, ts = Date.now()): Result<
   const profileDir = activeObsProfileDir();
   if (!profileDir) return NO_PROFILE;
   const encoder = broadcastEncoder(readObsOutput(profileDir));
-  const { bitrate = DEFAULT_BITRATE, ...video } = readCanvas(canvas);
+  const { bitrate = recommendedBitrateForType(), ...video } = readCanvas(canvas);
 
   const backup = backupObsProfile(profileDir, ts);
   try {

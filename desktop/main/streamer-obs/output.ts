@@ -145,7 +145,7 @@ function readStreamEncoder(profileDir: string) {
 }
 
 export function checkObsSettings(current: ObsOutputSettings, want: WantedOutput): OutputCheckRow[] {
-  const { server, bitrate = DEFAULT_BITRATE } = want;
+  const { server, bitrate = recommendedBitrateForType() } = want;
   const { mode, encoder, videoBitrate } = current;
   const [size, wantedSize] = [sizeText(current), sizeText(want)];
   /**

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { lay, temporaryFolder } from '../../../../test/support/temporary-folder.ts';
 import { prepareInstall, type InstallWorld } from './install.ts';
-import { copyInstanceAhead, ensureInstanceMirror } from './instance-mirror.ts';
+import { ensureInstanceMirror } from './instance-mirror.ts';
 import { reapManagedObs, reapMatches } from './reaper.ts';
 
 function createWorld(changes: Partial<InstallWorld> = {}) {
@@ -46,30 +46,27 @@ test('an interrupted copy of the Store package is made again and keeps the profi
   expect(readdirSync(join(folder, 'data'))).toEqual(['obs']);
 });
 
-test.each([ensureInstanceMirror, copyInstanceAhead])(
-  '%o copies OBS for the portrait studio, without what a running OBS locks',
-  async (mirror) => {
-    const folder = temporaryFolder();
-    const [base, target] = [join(folder, 'root'), join(folder, 'obs-obs-portrait')];
-    lay(join(folder, 'installed/64bit/obs64.exe'), 'obs');
-    lay(join(base, 'data/deep/config/file'));
-    lay(join(base, 'config/obs-studio/global.ini'), 'settings');
-    lay(join(base, 'config/obs-studio/plugin_config/obs-browser/Cookies'));
-    symlinkSync(join(folder, 'installed'), join(base, 'bin'));
-    lay(join(target, 'bin/64bit/obs64.exe'), 'of a copy that was cut short');
-    lay(`${target}.tmp-1/left`);
+test('a copy of OBS for the portrait studio leaves out what a running OBS locks', async () => {
+  const folder = temporaryFolder();
+  const [base, target] = [join(folder, 'root'), join(folder, 'obs-obs-portrait')];
+  lay(join(folder, 'installed/64bit/obs64.exe'), 'obs');
+  lay(join(base, 'data/deep/config/file'));
+  lay(join(base, 'config/obs-studio/global.ini'), 'settings');
+  lay(join(base, 'config/obs-studio/plugin_config/obs-browser/Cookies'));
+  symlinkSync(join(folder, 'installed'), join(base, 'bin'));
+  lay(join(target, 'bin/64bit/obs64.exe'), 'of a copy that was cut short');
+  lay(`${target}.tmp-1/left`);
 
-    expect(await mirror(base, target)).toBe(target);
-    expect(lstatSync(join(target, 'bin')).isDirectory()).toBe(true);
-    expect(readFileSync(join(target, 'bin/64bit/obs64.exe'), 'utf8')).toBe('obs');
-    expect(existsSync(join(target, 'data/deep/config/file'))).toBe(true);
-    expect(readdirSync(join(target, 'config/obs-studio'))).toEqual(['global.ini']);
-    expect(readdirSync(folder).toSorted()).toEqual(['installed', 'obs-obs-portrait', 'root']);
+  expect(await ensureInstanceMirror(base, target)).toBe(target);
+  expect(lstatSync(join(target, 'bin')).isDirectory()).toBe(true);
+  expect(readFileSync(join(target, 'bin/64bit/obs64.exe'), 'utf8')).toBe('obs');
+  expect(existsSync(join(target, 'data/deep/config/file'))).toBe(true);
+  expect(readdirSync(join(target, 'config/obs-studio'))).toEqual(['global.ini']);
+  expect(readdirSync(folder).toSorted()).toEqual(['installed', 'obs-obs-portrait', 'root']);
 
-    rmSync(base, { recursive: true });
-    expect(await mirror(base, target)).toBe(target);
-  },
-);
+  rmSync(base, { recursive: true });
+  expect(await ensureInstanceMirror(base, target)).toBe(target);
+});
 
 test.each([
   ['C:\\P\\obs', 'c:/p/OBS/bin/64bit/obs64.exe', true],

@@ -17,33 +17,10 @@ const SKELETON = ['global.ini', 'user.ini', 'basic'];
 
 /**
  * Copies the OBS in `baseDir` to `targetDir`, unless a complete copy is there already. Returns `targetDir`, and fails
- * when the copy fails.
+ * when the copy fails. The app goes on working while some hundred megabytes are copied.
  */
-export function ensureInstanceMirror(baseDir: string, targetDir: string): string {
+export async function ensureInstanceMirror(baseDir: string, targetDir: string): Promise<string> {
   if (isMirrorComplete(targetDir)) return targetDir;
-  const copy = beginMirror(baseDir, targetDir);
-  for (const [from, to] of copy.entries) cpSync(from, to, { recursive: true, dereference: true });
-  return copy.finish();
-}
-
-/**
- * Copies OBS as `ensureInstanceMirror` does, but lets the app go on working while some hundred megabytes are copied.
- */
-export async function copyInstanceAhead(baseDir: string, targetDir: string): Promise<string> {
-  if (isMirrorComplete(targetDir)) return targetDir;
-  const copy = beginMirror(baseDir, targetDir);
-  for (const [from, to] of copy.entries) await cp(from, to, { recursive: true, dereference: true });
-  return copy.finish();
-}
-
-/**
- * Returns whether the folder holds both the program and the data of OBS. An interrupted copy may hold only the program.
- */
-function isMirrorComplete(targetDir: string): boolean {
-  return existsSync(obsExePath(targetDir)) && existsSync(join(targetDir, 'data'));
-}
-
-function beginMirror(baseDir: string, targetDir: string) {
   const parent = dirname(targetDir);
   const leftovers = `${basename(targetDir)}.tmp-`;
   const unfinished = join(parent, leftovers + process.pid);
@@ -55,21 +32,26 @@ function beginMirror(baseDir: string, targetDir: string) {
     `[studio:portrait] mirroring bundled OBS to portrait instance dir (first run, large copy; per-entry, skipping config/)… ${targetDir}`,
   );
   const copied = readdirSync(baseDir).filter((name) => name.toLowerCase() !== 'config');
-  return {
-    entries: copied.map((name) => [join(baseDir, name), join(unfinished, name)] as const),
-    finish(): string {
-      copyConfigSkeleton(baseDir, unfinished);
-      try {
-        whenFree(() => renameSync(unfinished, targetDir));
-      } catch (error) {
-        console.warn(`[studio:portrait] mirror rename failed, copying in place: ${errorText(error)}`);
-        cpSync(unfinished, targetDir, { recursive: true });
-        discard(unfinished);
-      }
-      console.log(`[studio:portrait] portrait OBS instance mirror complete: ${targetDir}`);
-      return targetDir;
-    },
-  };
+  for (const name of copied) {
+    await cp(join(baseDir, name), join(unfinished, name), { recursive: true, dereference: true });
+  }
+  copyConfigSkeleton(baseDir, unfinished);
+  try {
+    whenFree(() => renameSync(unfinished, targetDir));
+  } catch (error) {
+    console.warn(`[studio:portrait] mirror rename failed, copying in place: ${errorText(error)}`);
+    cpSync(unfinished, targetDir, { recursive: true });
+    discard(unfinished);
+  }
+  console.log(`[studio:portrait] portrait OBS instance mirror complete: ${targetDir}`);
+  return targetDir;
+}
+
+/**
+ * Returns whether the folder holds both the program and the data of OBS. An interrupted copy may hold only the program.
+ */
+function isMirrorComplete(targetDir: string): boolean {
+  return existsSync(obsExePath(targetDir)) && existsSync(join(targetDir, 'data'));
 }
 
 /**

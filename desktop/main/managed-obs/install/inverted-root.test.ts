@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, readFileSync, readlinkSync, symlinkSync } from '
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { lay, temporaryFolder } from '../../../../test/support/temporary-folder.ts';
-import { ensureInvertedRoot, type InvertedRootFs } from './inverted-root.ts';
+import { ensureInvertedRoot, type InvertedRootFs, targetHasProfile } from './inverted-root.ts';
 
 let folder: string;
 let installed: string;
@@ -117,3 +117,10 @@ test.each(['root', 'linked', 'legacy', 'physical'])(
     }
   },
 );
+
+test('a folder that cannot be read counts as a folder without a profile', () => {
+  layProfiles(['legacy']);
+  const legacy = join(folder, 'legacy');
+  expect(targetHasProfile(legacy)).toBe(true);
+  expect(targetHasProfile(legacy, failingFs(1, Infinity).fs)).toBe(false);
+});

@@ -124,10 +124,12 @@ function moveProfileIn(
     legacy,
     physical: installed,
   };
+  // If a folder that can't be read counted as empty, the app would replace the streamer's profile.
+  const hasProfile = (folder: string) => targetHasProfile(folder, fs, true);
   const source = migrationSource({
-    rootHasProfile: holdsProfile(config, fs),
-    junctionTargetHasProfile: Boolean(linked && holdsProfile(linked, fs)),
-    legacyHasProfile: Boolean(legacy && holdsProfile(legacy, fs)),
+    rootHasProfile: hasProfile(config),
+    junctionTargetHasProfile: Boolean(linked && hasProfile(linked)),
+    legacyHasProfile: Boolean(legacy && hasProfile(legacy)),
     physicalConfigIsRealDir: entry?.isDirectory() ?? false,
   });
   const from = source === 'none' || source === 'fresh' ? undefined : places[source];
@@ -197,23 +199,16 @@ function removeLink(link: string, fs: InvertedRootFs): void {
 
 /**
  * Returns whether the folder holds an OBS profile. An empty `obs-studio` folder, which an interrupted copy leaves,
- * doesn't count, and neither does a folder that can't be read.
+ * doesn't count, and neither does a folder that can't be read, unless `mustRead` lets it throw.
  */
-export function targetHasProfile(config: string, fs: InvertedRootFs = nodeFs): boolean {
+export function targetHasProfile(config: string, fs: InvertedRootFs = nodeFs, mustRead = false): boolean {
+  const signs = [join(config, 'obs-studio/basic/scenes'), join(config, 'obs-studio/global.ini')];
   try {
-    return holdsProfile(config, fs);
-  } catch {
+    return signs.some((path) => inspect(path, fs) !== undefined);
+  } catch (error) {
+    if (mustRead) throw error;
     return false;
   }
-}
-
-/**
- * Returns whether the folder holds an OBS profile. Throws if the folder can't be read: if it counted as empty, the app
- * would replace the streamer's profile.
- */
-function holdsProfile(config: string, fs: InvertedRootFs): boolean {
-  const signs = [join(config, 'obs-studio/basic/scenes'), join(config, 'obs-studio/global.ini')];
-  return signs.some((path) => inspect(path, fs) !== undefined);
 }
 
 /** Returns what lies at the path, or undefined if nothing lies there. Throws if the path can't be read. */

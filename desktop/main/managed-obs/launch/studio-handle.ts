@@ -24,6 +24,7 @@ import {
   type SceneCompiler,
 } from '../scene-build/compile-for-obs.ts';
 import type { HangRecovery } from '../scene-build/hang-recovery.ts';
+import { overlayToggleRequestType } from '../scene-build/obs-scene-ops.ts';
 import { readSceneItems } from '../scene-build/scene-items.ts';
 import { sceneNameForId } from '../scene-name.ts';
 import type { SceneLike } from '../service-reads.ts';
@@ -131,7 +132,7 @@ export function createStudioHandle(studio: SteeredStudio): StudioHandle {
         const sceneName = scenes.get(id)?.name;
         const item = sceneName && (await findItem(client, sceneName, inputName, sourceId));
         if (!item) throw new Error(`unknown overlay ${sourceId} in scene ${id}`);
-        await call(client, 'SetSceneItemEnabled', { ...item, sceneItemEnabled: visible });
+        await call(client, overlayToggleRequestType(), { ...item, sceneItemEnabled: visible });
         await endStudioModeOn(client, sceneName);
       }),
     reapplyAudioMatrix: (...wish) => sound.reapplyAudioMatrix(...wish),

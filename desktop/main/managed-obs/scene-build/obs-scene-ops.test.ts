@@ -5,13 +5,7 @@ import type { UncheckedScene, UncheckedSource } from '#shared/scene-schema/scene
 import { spoilJson } from '#shared/testing/random-json.ts';
 import { randomScene } from '#shared/testing/random-scene.ts';
 import { seededRandom } from '#shared/testing/random.ts';
-import {
-  buildObsSceneOps,
-  guestSourceFromMember,
-  liveApplyRequestTypes,
-  riskiestOverlayId,
-  type ObsSceneOptions,
-} from './obs-scene-ops.ts';
+import { buildObsSceneOps, riskiestOverlayId, type ObsSceneOptions } from './obs-scene-ops.ts';
 
 const FEED = 'rtmp://127.0.0.1/studio/key';
 const full = { x: 0, y: 0, w: 1920, h: 1080, z: 0, visible: true };
@@ -199,32 +193,4 @@ test.each<[UncheckedSource[], string[], string | undefined]>([
   [[camera, { id: 'in', type: 'studio-input' }], [], undefined],
 ])('of the sources %j without %j, the source %s is the most likely to hang OBS', (sources, skipped, id) => {
   expect(riskiestOverlayId({ sources }, new Set(skipped))).toBe(id);
-});
-
-test('a live rebuild removes and creates the scene, unless it is edited in OBS', () => {
-  const { ops } = buildObsSceneOps(EXAMPLE, FEED);
-  const input = ['CreateInput', 'SetSceneItemTransform', 'SetSceneItemIndex'];
-  const program = 'SetCurrentProgramScene';
-  expect(liveApplyRequestTypes(ops)).toEqual([
-    'RemoveScene',
-    'CreateScene',
-    program,
-    ...input,
-    ...input,
-    ...input,
-    program,
-  ]);
-  expect(liveApplyRequestTypes(ops, { liveManaged: true })).toEqual([]);
-});
-
-test.each([
-  [{ onAir: true, whipPlaybackUrl: 'https://g.example', playbackUrl: '' }, 'guest_unknown'],
-  [{ onAir: true, playbackUrl: 'https://g.example', guestId: 7 }, 'guest_7'],
-  [{ onAir: true, playbackUrl: 'http://g.example', whipPlaybackUrl: 'https://g.example' }, undefined],
-  [{ onAir: 'true', playbackUrl: 'https://g.example' }, undefined],
-  [{ onAir: true }, undefined],
-  [undefined, undefined],
-])('the guest %j is shown as %s', (member, id) => {
-  const tile = { type: 'browser', url: 'https://g.example', x: 10, y: 540, w: 640, h: 360, z: 50, visible: true };
-  expect(guestSourceFromMember(member, { x: 10 })).toEqual(id && { id, ...tile });
 });
