@@ -9,11 +9,11 @@ import type { AppliedOutput, Canvas, OutputCheck } from '#protocol/bridge-record
 import type { Result } from '#protocol/result.ts';
 import { finiteNumber } from '#shared/outside-data.ts';
 import { readIni } from '#shared/obs-ini.ts';
+import { jsonInPlaceOf } from '../app/obs-files.ts';
 import { refusal } from '../bridge/answers.ts';
 import { backupObsProfile, lastObsBackup, rollbackObsProfile } from './backups.ts';
 import { applyOutputToIni, buildStreamEncoderJson, type OutputForIni, recordingsFor } from './broadcast-settings.ts';
 import { broadcastEncoder } from './encoders.ts';
-import { jsonInPlaceOf } from './files.ts';
 import { activeObsProfileDir } from './folders.ts';
 import { checkObsSettings, readObsOutput, recommendedBitrateForType } from './output.ts';
 import { changeIni } from './profile-ini.ts';

@@ -7,13 +7,13 @@ import type { ApiFetch } from '#protocol/api-result.ts';
 import type { BridgeHandlers } from '#protocol/bridge.ts';
 import { parseObsCollection } from '#shared/obs-import/parse-collection.ts';
 import { filledText, listOf } from '#shared/outside-data.ts';
+import { isFolder, parseObsJson } from '../app/obs-files.ts';
 import type { Preferences } from '../app/preferences.ts';
 import { answering, refusal } from '../bridge/answers.ts';
 import { allowedFileRealpath, isAllowedDir } from './allowed-paths.ts';
 import { readCollectionText } from './collection-text.ts';
 import { countCollections, isReadable, listCollections, readCollection } from './collections.ts';
 import { activateFirst, createScenes } from './create-scenes.ts';
-import { isFolder, parseObsJson } from './files.ts';
 import { obsScenesDir } from './folders.ts';
 
 export interface ImportWorld {

@@ -7,7 +7,7 @@ import { dirname, join } from 'node:path';
 import { discard } from '#platform/os/busy-files.ts';
 import { replaceFile } from '#platform/os/replace-file.ts';
 import { isRecord, listOf, recordOf } from '#shared/outside-data.ts';
-import { jsonInPlaceOf, readJson } from './files.ts';
+import { jsonInPlaceOf, readJson } from '../app/obs-files.ts';
 import { obsRoot } from './folders.ts';
 
 export const VESK_OBS_SERVICE_NAME = 'Vesk.Stream';
