@@ -1,12 +1,9 @@
-/**
- * Stands in for Fortnite in tests. Writes the game's log file, from which the app learns about matches. Each start of
- * the game renames the old log file.
- */
+/** Stands in for Fortnite: writes the log from which the app learns about matches. Each start renames the old log. */
 import { appendFileSync, existsSync, mkdirSync, renameSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 
 export interface Fortnite {
-  /** Writes a line to Fortnite's log file. `entry` is a category and a message, such as "LogNet: connected". */
+  /** `entry` is a category and a message, such as "LogNet: connected". */
   readonly log: (entry: string) => void;
 }
 
@@ -22,7 +19,7 @@ export function startFortnite(logFile: string): Fortnite {
       .replace('T', '-')
       .replace(/\.(\d+)Z$/, ':$1');
     const line = `[${time}][${String(frame).padStart(3)}]${entry}\r\n`;
-    // Writes the line in two pieces, as the real game sometimes does. The app may therefore read half a line.
+    // In two pieces, as the real game sometimes does, so that the app may read half a line.
     const half = Math.floor(line.length / 2);
     for (const piece of [line.slice(0, half), line.slice(half)]) appendFileSync(logFile, piece);
   };

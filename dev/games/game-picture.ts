@@ -1,6 +1,6 @@
 /**
- * Draws a video of an invented game, in which the banner "VICTORY" appears once a minute. Six other words appear in the
- * same font and place. The app must recognise only "VICTORY".
+ * Draws a video of an invented game, in which the banner "VICTORY" appears once a minute. The app must tell it from six
+ * other words in the same font and place.
  */
 import { execFile } from 'node:child_process';
 import { existsSync } from 'node:fs';
@@ -10,10 +10,7 @@ import type { Template } from '#shared/game-state/vision/picture.ts';
 
 export const PICTURE = { width: 960, height: 540, fps: 5 } as const;
 
-/**
- * The words that appear in the test video, which repeats every minute. Each number tells how many seconds after the
- * beginning of the minute the word appears.
- */
+/** Each word, by the second of the minute at which it appears. */
 export const WORDS = {
   3: 'VICTORY',
   12: 'DEFEAT',
@@ -28,10 +25,7 @@ const SHOWN_SEC = 4.1;
 const FADE_SEC = 0.6;
 const FONT = '/usr/share/fonts/truetype/dejavu/DejaVuSans-Bold.ttf';
 
-/**
- * The moving backgrounds of the test videos, written as ffmpeg describes them. On a still background, the app would
- * recognise the words too easily.
- */
+/** The backgrounds move, because on a still background the app would recognise the words too easily. */
 const GROUNDS = {
   mandelbrot: 'mandelbrot=s=480x270:rate=5:end_pts=900:start_scale=2:end_scale=0.2:maxiter=400',
   life: 'life=s=240x135:mold=10:rate=5:ratio=0.2:death_color=#303030:life_color=#d0d0d0',
@@ -43,7 +37,7 @@ export type Ground = keyof typeof GROUNDS;
 
 const run = promisify(execFile);
 
-/** Draws all `WORDS` into a video of one minute with a transparent background. Resolves with the path of the video. */
+/** Resolves with the path of a video of one minute with a transparent background. */
 export async function drawWords(folder: string): Promise<string> {
   const file = join(folder, 'words.mov');
   if (existsSync(file)) return file;
@@ -64,17 +58,11 @@ export interface Play {
   readonly words: string;
   readonly ground: Ground;
   readonly seconds: number;
-  /**
-   * How much the words in the test video are squashed: 0.75 means three quarters of their normal height, and 1 means
-   * their normal height.
-   */
+  /** The height of the words: 0.75 means three quarters of their normal height. */
   readonly squash: number;
 }
 
-/**
- * Returns the ffmpeg arguments for a test video that shows words on a moving background. Noise and changing brightness
- * make the words hard to recognise.
- */
+/** The arguments for ffmpeg. Noise and changing brightness make the words hard to recognise. */
 export function playArgs({ words, ground, seconds, squash }: Play): string[] {
   const { width, height } = PICTURE;
   const filter = [
@@ -86,9 +74,7 @@ export function playArgs({ words, ground, seconds, squash }: Play): string[] {
   return ['-v', 'error', '-nostdin', ...inputs, '-filter_complex', filter, '-t', String(seconds)];
 }
 
-/**
- * Cuts the banner "VICTORY" out of `video`, which `drawWords` has drawn. Resolves with the banner's picture and place.
- */
+/** Cuts the banner "VICTORY" out of the video that `drawWords` has drawn. */
 export async function cutBanner(video: string): Promise<Template & { x: number; y: number; mask: Uint8Array }> {
   const { width, height } = PICTURE;
   const frame = ['-ss', String(BANNER_AT_SEC + 2), '-i', video, '-frames:v', '1', '-f', 'rawvideo', '-pix_fmt', 'rgba'];
@@ -110,10 +96,7 @@ export async function cutBanner(video: string): Promise<Template & { x: number; 
   return { data, mask: cut((at) => ((rgba[at + 3] ?? 0) > 128 ? 1 : 0)), w, h, x, y };
 }
 
-/**
- * Returns the data with which the app recognises the banner "VICTORY" of the invented game: the banner's picture and
- * place. For real games, the service sends such data.
- */
+/** The data by which the app recognises the banner "VICTORY". For real games, the service sends such data. */
 export async function drawnPack(video: string) {
   const { x, y, w, h, data, mask } = await cutBanner(video);
   const { height, width, fps } = PICTURE;

@@ -1,4 +1,4 @@
-/** Reads Steam's config files. They contain quoted names, each followed by a quoted value or by a block in braces. */
+/** Reads Steam's config files: quoted names, each followed by a quoted value or by a block in braces. */
 
 export interface KeyValues {
   readonly [key: string]: string | KeyValues;

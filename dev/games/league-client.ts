@@ -1,6 +1,6 @@
 /**
- * Stands in for the League of Legends client in tests. The client writes its port and password into a lockfile. At that
- * port it tells the app the phase of the match over HTTPS, and each new phase once over a WebSocket.
+ * Stands in for the League of Legends client. Its lockfile names the port at which it tells the app the phase of the
+ * match over HTTPS, and each new phase once over a WebSocket.
  */
 import { execFileSync } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
@@ -16,10 +16,7 @@ const TOPIC = 'OnJsonApiEvent_lol-gameflow_v1_gameflow-phase';
 const PHASE_PATH = '/lol-gameflow/v1/gameflow-phase';
 const SUBSCRIBE = 5;
 const EVENT = 8;
-/**
- * How long this stand-in leaves its lockfile empty. The real League client also creates an empty lockfile, and writes
- * its port and password into the file a moment later.
- */
+/** The real client, too, creates an empty lockfile and fills it a moment later. */
 const EMPTY_LOCKFILE_MS = 50;
 
 export interface Certificate {
@@ -30,17 +27,14 @@ export interface Certificate {
 export interface LeagueClient {
   readonly port: number;
   readonly password: string;
-  /** The method and path of each request that the client has received, including requests that it refused. */
+  /** The method and path of each request, including requests that the client refused. */
   readonly heard: readonly string[];
-  /**
-   * Returns how many bytes the simulated League client has received from the app since its certificate last changed.
-   * The bytes of a connection count only after the connection has closed.
-   */
+  /** Since the certificate last changed, and without connections that are still open. */
   readonly bytesHeard: () => number;
   readonly subscribers: () => number;
   readonly enter: (phase: string) => void;
   readonly send: (message: string) => void;
-  /** Makes the client use another certificate for new connections. */
+  /** New connections get this certificate. */
   readonly showCertificate: (certificate: Certificate) => void;
   readonly dropConnections: () => void;
   readonly close: () => Promise<void>;
@@ -84,7 +78,7 @@ export async function startLeagueClient(
       sockets.delete(socket);
       if (since === shownSince) bytesHeard += socket.bytesRead;
     });
-    // A connection may break off with an error, for example when the app crashes. The error is ignored.
+    // A connection breaks off with an error if the app crashes, for example.
     socket.on('error', () => undefined);
   });
   const webSockets = new WebSocketServer({ noServer: true });

@@ -1,12 +1,12 @@
 /**
  * Runs a stand-in for a game in a process of its own, for example with `games.js cs2 <folder>`. Each message of the
- * parent process tells the game what happens next in the match.
+ * parent process tells what happens next in the match.
  */
 import { startFortnite } from './fortnite.ts';
 import { startLeagueClient } from './league-client.ts';
 import { startSteamGame, type GameBlocks } from './steam-game.ts';
 
-/** How many times faster than in reality CS2 and Dota 2 send their reports to the app. */
+/** How many times faster than in reality CS2 and Dota 2 report to the app. */
 const SPEED = Number(process.env.VESK_GAME_SPEED) || 1;
 
 const [name = '', place = ''] = process.argv.slice(2);

@@ -1,6 +1,4 @@
-/**
- * Creates a folder that looks like Steam's. The games CS2 and Dota 2 are installed in a second folder, as Steam allows.
- */
+/** Creates a folder that looks like Steam's, with CS2 and Dota 2 in a second folder, as Steam allows. */
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
@@ -9,7 +7,7 @@ const FOLDERS = {
   dota2: ['dota 2 beta', 'game/dota/cfg/gamestate_integration'],
 } as const;
 
-/** Creates folders as if Steam, CS2 and Dota 2 were installed. Returns the folder of each game. */
+/** Returns the folder of each game. */
 export function laySteam(steamRoot: string, library: string): Record<keyof typeof FOLDERS, string> {
   mkdirSync(join(steamRoot, 'steamapps'), { recursive: true });
   writeFileSync(

@@ -1,6 +1,6 @@
 /**
- * Stands in for CS2 or Dota 2 in tests. At its start the game reads the files `gamestate_integration_*.cfg` in its
- * folder. From then on it posts the state of the match to the addresses in these files.
+ * Stands in for CS2 or Dota 2. The game posts the state of the match to the addresses in the files
+ * `gamestate_integration_*.cfg` that it finds in its folder at its start.
  */
 import { readdirSync, readFileSync } from 'node:fs';
 import { Agent, request } from 'node:http';
@@ -16,21 +16,18 @@ const TITLES = {
 
 export type SteamGameTitle = keyof typeof TITLES;
 
-/** The state of the match. Each part has a name, such as `map`. */
+/** The parts of a match's state, by their name, such as `map`. */
 export type GameBlocks = Readonly<Record<string, unknown>>;
 
 export interface SteamGame {
-  /** Sets the state of the match. The simulated game then reports the new state to the app. */
+  /** Sets the state of the match, which the game then reports to the app. */
   readonly play: (blocks: GameBlocks) => void;
-  /** The HTTP status with which the app answered each post (0 if it didn't answer), and how long the answer took. */
+  /** How the app answered each post. `status` is 0 if it didn't answer. */
   readonly answers: readonly { readonly status: number; readonly ms: number }[];
   readonly close: () => void;
 }
 
-/**
- * Starts the simulated game in its install folder. With a `speed` of 10, the pauses between the game's reports to the
- * app are a tenth as long.
- */
+/** With a `speed` of 10, the pauses between the game's reports are a tenth as long. */
 export function startSteamGame(title: SteamGameTitle, installFolder: string, speed = 1): SteamGame {
   const { appid, name, cfg } = TITLES[title];
   const folder = join(installFolder, cfg);
@@ -53,20 +50,14 @@ export function startSteamGame(title: SteamGameTitle, installFolder: string, spe
   };
 }
 
-/**
- * Posts the latest state of the match to one address: soon after a change, otherwise from time to time. Waits for each
- * answer before the next post.
- */
+/** Posts to one address: soon after a change, otherwise from time to time, and only once the last post is answered. */
 function createPoster(config: KeyValues, speed: number) {
   const uri = new URL(asText(config.uri));
   const ms = (key: string) => (Number(config[key]) * 1000) / speed;
   const agent = new Agent({ keepAlive: true, maxSockets: 1 });
   const answers: { status: number; ms: number }[] = [];
   let state: GameBlocks = {};
-  /**
-   * The latest state of the match that the app has accepted. Undefined if the app has refused the latest report, so
-   * that the simulated game soon sends it again.
-   */
+  /** What the app has accepted. Undefined after a refusal, so that the game soon reports again. */
   let told: GameBlocks | undefined;
   let lastOkAt = -Infinity;
   let isOpen = true;
@@ -104,10 +95,7 @@ function createPoster(config: KeyValues, speed: number) {
 
   return {
     answers,
-    /**
-     * Changes the state of the match that the simulated game reports to the app. Leaves out parts that the game's
-     * config file doesn't ask for.
-     */
+    /** Leaves out what the game's config file doesn't ask for. */
     show(blocks: GameBlocks) {
       state = Object.fromEntries(Object.entries(blocks).filter(([key]) => recordOf(config.data)[key] === '1'));
     },

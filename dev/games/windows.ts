@@ -1,6 +1,6 @@
 /**
- * Makes a Linux folder look like a Windows PC on which games run. A shell script stands in for PowerShell and lists the
- * running processes. Linux allows backslashes in file names, so the app finds files by their Windows paths.
+ * Makes a Linux folder look like a Windows PC on which games run, with a shell script as PowerShell. Linux allows
+ * backslashes in file names, so the app finds files by their Windows paths.
  */
 import { spawn, type ChildProcess } from 'node:child_process';
 import { appendFileSync, writeFileSync } from 'node:fs';
@@ -8,29 +8,22 @@ import { join } from 'node:path';
 
 export interface WindowsPc {
   readonly env: NodeJS.ProcessEnv;
-  /** The path of the log file that Fortnite writes. */
   readonly fortniteLog: string;
-  /** The path of the file that exists as long as the League of Legends client runs. */
+  /** The file exists as long as the League of Legends client runs. */
   readonly leagueLockfile: string;
   /** Starts a process that is named like a game and does nothing. */
   readonly run: (name: string) => ChildProcess;
-  /** Starts a script in a process that has the name of a game. The test can send messages to this process. */
+  /** Starts a script in a process that is named like a game. The test can send messages to the process. */
   readonly start: (name: string, module: string, args: readonly string[]) => ChildProcess;
   readonly putInFront: (name: string) => void;
-  /**
-   * Makes the stand-in for PowerShell run the given shell commands in place of its normal work. Without commands, it
-   * works normally again.
-   */
+  /** PowerShell runs these shell commands in place of its normal work. Without commands, it works normally again. */
   readonly breakPowershell: (commands?: string) => void;
 }
 
 export function layWindows(folder: string): WindowsPc {
   const powershell = join(folder, 'win\\System32\\WindowsPowerShell\\v1.0\\powershell.exe');
   const inFront = join(folder, 'in-front');
-  /**
-   * The path of a file that lists the games started by the test. Each line is a path such as `/proc/123/cmdline`, at
-   * which Linux tells the name of the game's process.
-   */
+  /** Lists the started games by paths such as `/proc/123/cmdline`, where Linux tells the name of a process. */
   const games = join(folder, 'games');
   const listProcesses = `
     printf '%s\\n' System Registry smss csrss wininit services lsass svchost

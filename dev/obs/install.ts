@@ -1,7 +1,4 @@
-/**
- * Installs the real OBS of this Linux machine as `bin/64bit/obs64.exe` in a folder, because the app looks for OBS under
- * its Windows name.
- */
+/** Installs the OBS of this Linux machine as `bin/64bit/obs64.exe`, the name by which the app looks for it. */
 import { spawnSync } from 'node:child_process';
 import { existsSync, mkdirSync, renameSync, statSync, symlinkSync } from 'node:fs';
 import { dirname, join } from 'node:path';
@@ -13,10 +10,7 @@ const pluginSource = join(folder, 'stand-ins.c');
 const dist = join(folder, '../../dist');
 const plugin = join(dist, 'obs-stand-ins.so');
 
-/**
- * Compiles the OBS plugin that the tests need, if it is missing or older than its source. Several tests may call this
- * function at once.
- */
+/** Several tests may build the plugin at once, so each moves its finished file into place. */
 function buildPlugin(): void {
   if (existsSync(plugin) && statSync(plugin).mtimeMs >= statSync(pluginSource).mtimeMs) return;
   mkdirSync(dist, { recursive: true });
@@ -29,10 +23,7 @@ function buildPlugin(): void {
   renameSync(built, plugin);
 }
 
-/**
- * Prepares the folder `base` so that the app can start the real OBS from it. Returns the path of the file that starts
- * OBS.
- */
+/** Returns the path of the file that starts OBS. */
 export function installObs(base: string): string {
   buildPlugin();
   const program = join(base, 'bin/64bit/obs64.exe');

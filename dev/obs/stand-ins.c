@@ -1,6 +1,6 @@
 /*
- * An OBS plugin for tests and `npm start`. It adds inputs that OBS has on Windows, but not on Debian. It also adds a
- * virtual camera that starts, and makes SIGINT end OBS without a crash.
+ * An OBS plugin for tests and `npm start`: inputs that OBS has on Windows but not on Debian, a virtual camera that
+ * starts, and a SIGINT that ends OBS without a crash.
  */
 #include <fcntl.h>
 #include <math.h>
@@ -39,7 +39,7 @@ static void crash_when_told(void)
   signal(SIGUSR1, crash);
 }
 
-/* ---- These functions simulate the inputs that OBS has on Windows ---- */
+/* ---- The inputs that OBS has on Windows ---- */
 
 struct choice {
   const char *label, *value;
@@ -48,7 +48,7 @@ struct choice {
 struct kind {
   const char *id, *name;
   uint32_t flags;
-  uint32_t color; /* the colour of the picture, as 0xAABBGGRR */
+  uint32_t color; /* as 0xAABBGGRR */
   uint32_t width, height;
   const char *property; /* the list in which a streamer chooses the device or window */
   struct choice choices[2];
@@ -77,8 +77,8 @@ struct input {
   uint32_t stalls;     /* for how many seconds OBS draws nothing */
   bool is_deadly;      /* whether OBS crashes when it shows a scene with this input */
   double dark;         /* seconds until a camera shows its picture again after a change of its settings */
-  double tone;         /* the tone that the input makes, in Hz; 0 means silence */
-  double phase;        /* the phase of the tone, in radians */
+  double tone;         /* in Hz; 0 means silence */
+  double phase;        /* in radians */
   double samples_owed; /* the part of a sample that the last frame has left over */
   obs_source_t *page;  /* the picture of a web page, drawn by a headless Chromium */
   char drawn[4096];    /* size and address of the web page in that picture */
@@ -88,11 +88,11 @@ struct input {
 extern char **environ;
 
 /*
- * Lets Chromium draw the page into a file, which OBS's own image input shows. This needs VESK_DRAWS_PAGES, because a
- * test with hundreds of pages would otherwise start hundreds of Chromiums.
+ * Chromium draws the page into a file, which OBS's own image input shows. This needs VESK_DRAWS_PAGES, because a test
+ * with hundreds of pages would otherwise start hundreds of Chromiums.
  *
- * Chromium draws only the top of a page in some windows lower than 150 pixels. A low page gets a higher window, and
- * ffmpeg cuts the picture to the height of the page.
+ * In some windows lower than 150 pixels, Chromium draws only the top of a page. A low page therefore gets a higher
+ * window, whose picture ffmpeg cuts.
  */
 static void show_page(struct input *input, const char *url)
 {
@@ -121,7 +121,6 @@ static void show_page(struct input *input, const char *url)
   }
 }
 
-/* Plays the video file of a game capture in a loop. */
 static void show_video(struct input *input, const char *file)
 {
   if (!*file || input->video)
@@ -158,7 +157,7 @@ static void input_update(void *data, obs_data_t *settings)
 
 static void *input_create(obs_data_t *settings, obs_source_t *source)
 {
-  /* With the setting `hangs` the input never gets ready, and OBS waits for it. */
+  /* The input never gets ready, and OBS waits for it. */
   while (obs_data_get_bool(settings, "hangs"))
     sleep(1);
   struct input *input = bzalloc(sizeof *input);
@@ -243,7 +242,7 @@ static void input_render(void *data, gs_effect_t *effect)
     gs_draw_sprite(NULL, 0, input->width, input->height);
 }
 
-/* Plays the tone, and counts down until a dark camera shows its picture. OBS calls this function before each frame. */
+/* OBS calls this function before each frame. */
 static void input_tick(void *data, float seconds)
 {
   static float samples[SAMPLE_RATE]; /* all inputs can share the samples, because they run on the same thread */
@@ -301,7 +300,7 @@ static void register_input(struct kind *kind)
   obs_register_source(&info);
 }
 
-/* ---- These functions simulate OBS's virtual camera, which takes every frame and shows it nowhere ---- */
+/* ---- A virtual camera that takes every frame and shows it nowhere ---- */
 
 static const char *camera_name(void *type)
 {
@@ -402,7 +401,7 @@ static void take_over_interrupt(void)
     sigaction(SIGINT, &action, &obs_action);
 }
 
-/* ---- These functions simulate a bad start: OBS answers requests, but hangs when it is asked to create a scene ---- */
+/* ---- A bad start: OBS answers requests, but hangs when it is asked to create a scene ---- */
 
 static pthread_t start_thread;
 

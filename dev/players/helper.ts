@@ -1,7 +1,7 @@
 #!/usr/bin/env node
 /**
- * Controls the music players and the volumes of a Linux desktop. It stands in for the app's PowerShell script that does
- * so on Windows, and understands the same commands.
+ * Stands in for the app's PowerShell script that controls music players and volumes on Windows. Understands the same
+ * commands, but controls a Linux desktop.
  */
 import { createInterface } from 'node:readline';
 import { errorText } from '#shared/error-text.ts';
@@ -15,15 +15,13 @@ import { control, coverOf, listPlayers, seek, sessionOf, snapshotOf, type Player
 
 const pollMs = Math.max(250, Number.parseInt(process.argv.at(-1) ?? '', 10) || 1000);
 let watching = '';
-/** The music players that ran when `look` was last called. */
+/** As `look` last found them. */
 let players: readonly Player[] = [];
 let currentId = '';
 
 const emit = (frame: LocalMediaHelperFrame) => void process.stdout.write(`${JSON.stringify(frame)}\r\n`);
 
-/**
- * Returns all music players that run now. The player that began to play last becomes the current player, as on Windows.
- */
+/** The player that began to play last becomes the current player, as on Windows. */
 function look(): readonly Player[] {
   const playedBefore = players.filter(isPlaying).map(({ id }) => id);
   players = listPlayers();
@@ -57,7 +55,7 @@ function answer(command: LocalMediaHelperCommand): Answer {
     case 'setVolume':
       return { applied: setVolume(command.pid, command.volume) };
   }
-  // Reading the state of all media players takes a while. A command such as pause must be fast, so it skips this step.
+  // Reading the state of all players takes a while, and a command such as pause must be fast.
   if (command.cmd === 'snapshot') look();
   const player = find(command.session);
   if (!player) return 'session_not_found';

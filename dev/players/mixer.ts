@@ -1,4 +1,4 @@
-/** Reads and changes the volume of each program on a Linux desktop, in PulseAudio. */
+/** The volume of each program on a Linux desktop, in PulseAudio. */
 import { execFileSync } from 'node:child_process';
 import { listOf, recordOf } from '#shared/outside-data.ts';
 import type { MixerRow } from '../../desktop/main/local-media/helper/helper-protocol.ts';
@@ -23,7 +23,7 @@ export function listMixer(): (MixerRow & { readonly input: string })[] {
   });
 }
 
-/** Sets the volume of a process, from 0 to 1. Returns false if the process plays no sound. */
+/** `level` is from 0 to 1. Returns false if the process plays no sound. */
 export function setVolume(pid: number, level: number): boolean {
   const rows = listMixer().filter((row) => row.pid === pid);
   for (const { input } of rows) pactl('set-sink-input-volume', input, `${Math.round(level * 100)}%`);

@@ -12,14 +12,14 @@ import type {
 const PREFIX = 'org.mpris.MediaPlayer2.';
 const OBJECT = '/org/mpris/MediaPlayer2';
 const PLAYER = `${PREFIX}Player`;
-/** How long a player may take to answer, in ms. The app's script for Windows waits equally long. */
+/** The app's script for Windows waits equally long for a player. */
 const CALL_LIMIT_MS = 4000;
 
 export interface Player {
   readonly id: string;
   readonly busName: string;
   readonly properties: Readonly<Record<string, unknown>>;
-  /** When `properties` was read from the music player, in milliseconds since 1970. */
+  /** When `properties` was read, in milliseconds since the epoch. */
   readonly toldAt: number;
 }
 
@@ -33,7 +33,7 @@ function call(busName: string, path: string, member: string, ...args: string[]):
   return listOf(plain(answer ? JSON.parse(answer) : null))[0];
 }
 
-/** Removes the type names that D-Bus adds to all values: `{ type: 's', data: 'Song' }` becomes `'Song'`. */
+/** D-Bus adds a type to each value: `{ type: 's', data: 'Song' }` becomes `'Song'`. */
 function plain(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(plain);
   if (!isRecord(value)) return value;
@@ -51,15 +51,12 @@ export function listPlayers(): Player[] {
         const properties = recordOf(call(busName, OBJECT, 'org.freedesktop.DBus.Properties.GetAll', 's', PLAYER));
         return [{ id: appId(busName), busName, properties, toldAt: Date.now() }];
       } catch {
-        return []; // Skips a player that doesn't answer. It may have ended since D-Bus listed it.
+        return []; // The player may have ended since D-Bus listed it.
       }
     });
 }
 
-/**
- * Returns the id by which the app knows a player. If the player is a page in the app's own windows, the id is
- * "Vesk.Stream", as on Windows.
- */
+/** A page in the app's own windows is "Vesk.Stream", as on Windows. */
 function appId(busName: string): string {
   const [, name = '', pid] = /^(.+?)(?:\.instance(\d+))?$/.exec(busName.slice(PREFIX.length)) ?? [];
   return pid && parentOf(pid) === process.ppid ? 'Vesk.Stream' : name;

@@ -1,21 +1,18 @@
-/**
- * Stands in for the part of the service that keeps the latest chat of the streamer's channels. The app fetches the
- * messages in pages for its own archive.
- */
+/** Stands in for the service's store of recent chat, from which the app fills its own archive. */
 import type { ChatArchiveRow } from '#shared/chatlog/row.ts';
 import type { RoutedRequest } from './request.ts';
 
 export interface ChatOfChannel {
   readonly platform: string;
   readonly channelId: string;
-  /** Why the account may archive the chat of this channel, for example `owner`. */
+  /** Why the account may archive this chat, such as `owner`. */
   readonly basis: string;
-  /** The messages of the channel, oldest first. */
+  /** Oldest first. */
   readonly rows: readonly ChatArchiveRow[];
 }
 
 export interface Chat {
-  /** The channels whose chat the account may archive. The service refuses requests for all other channels. */
+  /** Only the channels whose chat the account may archive. */
   chat: readonly ChatOfChannel[];
 }
 
@@ -24,10 +21,7 @@ export const newChat = (): Chat => ({ chat: [] });
 export const chatChannels = ({ chat }: Chat): Response =>
   Response.json({ channels: chat.map(({ platform, channelId, basis }) => ({ platform, channelId, basis })) });
 
-/**
- * Returns a page of messages, beginning at the time `since`. The next page begins at the time of the last message and
- * repeats that message, because further messages may have the same time.
- */
+/** The next page begins with the last message of this page again, because further messages may have the same time. */
 export function exportChat({ chat }: Chat, { query }: RoutedRequest): Response {
   const [platform, channelId] = [query.get('platform'), query.get('channel')];
   const channel = chat.find((other) => other.platform === platform && other.channelId === channelId);

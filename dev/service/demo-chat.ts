@@ -1,4 +1,4 @@
-/** Makes up a week of chat for `npm start`, so that a developer can try the search. */
+/** A week of made-up chat for `npm start`, so that a developer can try the search. */
 import { archiveRow } from '#shared/chatlog/row.ts';
 import { seededRandom } from '#shared/testing/random.ts';
 import type { ChatOfChannel } from './chat.ts';

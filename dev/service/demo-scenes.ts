@@ -1,4 +1,4 @@
-/** The scenes that OBS shows after `npm start`. They use only inputs that every OBS has. */
+/** The studio's scenes after `npm start`. They use only inputs that every OBS has. */
 import type { SceneRow } from './scenes.ts';
 
 const FULL = { x: 0, y: 0, w: 1920, h: 1080 };
@@ -6,7 +6,7 @@ const FULL = { x: 0, y: 0, w: 1920, h: 1080 };
 const inObs = (id: string, obsKind: string, nativeSettings: object, box = FULL, z = 0) =>
   ({ id, type: 'obs-native', obsKind, nativeSettings, ...box, z, visible: true }) as const;
 
-/** Creates a plain background. OBS stores colours as 0xAABBGGRR. */
+/** OBS stores colours as 0xAABBGGRR. */
 const ground = (color: number) => inObs('ground', 'color_source_v3', { color, width: 1920, height: 1080 });
 
 const title = (text: string) =>

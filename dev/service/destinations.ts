@@ -1,9 +1,8 @@
-/** Stands in for the part of the service that stores the streamer's platforms and the stream key for each. */
+/** Stands in for the service's list of the streamer's platforms and their stream keys. */
 import type { DestinationKey, DestinationRecord } from '#shared/streaming/destination.ts';
 import type { RoutedRequest } from './request.ts';
 
 export interface Destinations {
-  /** The streamer's platforms. If a platform has no `key`, the service answers 404 to a request for its key. */
   destinations: (DestinationRecord & { readonly key?: DestinationKey })[];
 }
 

@@ -1,7 +1,4 @@
-/**
- * `npm start` runs this file. The file starts the stand-in for the service, and three local servers that stand in for
- * streaming platforms.
- */
+/** `npm start` runs this file beside the app: the stand-in for the service, and three for streaming platforms. */
 import { errorText } from '#shared/error-text.ts';
 import { recordOf } from '#shared/outside-data.ts';
 import { startSink } from '../sinks/sink.ts';
@@ -9,7 +6,7 @@ import { demoChat } from './demo-chat.ts';
 import { demoScenes } from './demo-scenes.ts';
 import { startService } from './service.ts';
 
-/** The port on which the app looks for the service if it was started with `--local`. */
+/** Where the app looks for the service after a start with `--local`. */
 const PORT = 3000;
 
 const platforms = [
@@ -35,13 +32,12 @@ service.state.destinations = await Promise.all(
 service.state.chat = [demoChat(Date.now())];
 service.state.scenes = demoScenes;
 service.state.activeSceneId = 1;
-// Starts a server for the picture of the streamer's phone, because the app expects to find one. No phone sends its
-// picture there.
+// The app expects a server for the phone's picture, though no phone sends any here.
 const phone = await startSink();
 service.state.studioKey = { host: '127.0.0.1', rtmpPort: phone.port, studioKey: 'demo-phone' };
 service.state.relayStatus = { enabled: false, shared: { width: 1280, height: 720, fps: 30 } };
 console.log(`[service] ${service.url}/app`);
 
-/** Returns what the app last reported about its hidden OBS: "offline", "warm" (running but not on air) or "live". */
+/** What the app last reported: "offline", "warm" (running but not on air) or "live". */
 export const studioState = (): unknown =>
   recordOf(service.requests.findLast(({ path }) => path.endsWith('/desktop-state'))?.body).studioState;

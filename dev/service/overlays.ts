@@ -1,7 +1,4 @@
-/**
- * Stands in for the part of the service that stores the streamer's overlays. An overlay is a web page that opens only
- * with its token.
- */
+/** Stands in for the service's overlays: web pages that open only with their token. */
 
 import type { RoutedRequest } from './request.ts';
 
@@ -16,7 +13,7 @@ export const alertBox = ({ alertToken }: Overlays): Response => Response.json({ 
 
 export const listWidgets = ({ widgets }: Overlays): Response => Response.json({ widgets });
 
-/** Returns a web page with an alert that never disappears, so that a developer can see the alert in OBS. */
+/** The alert never disappears, so that a developer can see it in OBS. */
 export function overlayPage({ alertToken }: Overlays, { query }: RoutedRequest): Response {
   if (query.get('t') !== alertToken) return new Response('', { status: 404 });
   const style =

@@ -1,11 +1,8 @@
-/**
- * Stands in for the part of the service that describes games' screens. The app's hidden window uses such a description,
- * called a pack, to recognise the state of a match in the game's picture.
- */
+/** Stands in for the service's packs: descriptions of games' screens, by which the app sees how a match stands. */
 import type { RoutedRequest } from './request.ts';
 
 export interface Packs {
-  /** The data that the app needs to recognise each game's screen, by the game's short name, such as `apex`. */
+  /** By the game's short name, such as `apex`. */
   readonly packs: Map<string, unknown>;
 }
 

@@ -1,22 +1,15 @@
-/**
- * Serves the web pages of the stand-in for the service. Reads a page's file again for each request, so that a developer
- * sees an edit after a reload.
- */
+/** Serves the service's pages. Reads their files for each request, so that an edit shows after a reload. */
 import { existsSync, readFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
 export interface Pages {
-  /**
-   * Whether the main page plays a live preview of the picture that viewers get. Most tests leave the preview out,
-   * because it takes as much processor time as OBS.
-   */
+  /** Off in most tests, because the live preview takes as much processor time as OBS. */
   isPreviewShown: boolean;
 }
 
 export const newPages = (): Pages => ({ isPreviewShown: false });
 
-/** Finds the project's folder, which contains package.json, in or above `folder`. */
 function findRoot(folder: string): string {
   return existsSync(join(folder, 'package.json')) ? folder : findRoot(dirname(folder));
 }
@@ -38,10 +31,7 @@ export const scenesScript = script('dev/service/pages/scenes.js');
 export const visionPage = page('dev/service/pages/vision.html', 'text/html; charset=utf-8');
 export const visionScript = script('dev/service/pages/vision.js');
 export const detectorScript = script('dev/service/pages/detector.js');
-/**
- * Returns a script with which a web page recognises events on a game's screen. `npm start` and the tests build these
- * scripts with scripts/vision-scripts.mjs.
- */
+/** `npm start` and the tests build these scripts with scripts/vision-scripts.mjs. */
 export const visionModule = (name: string) => script(`dist/vision/vision-${basename(name)}.js`)();
 export const flvPlayer = script('node_modules/mpegts.js/dist/mpegts.js');
 

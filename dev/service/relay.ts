@@ -1,5 +1,6 @@
 /**
- * Stands in for the part of the service that manages the relay, a server that can send the broadcast to all platforms.
+ * Stands in for what the service does for the relay and the cloud studio, and stores the settings that all of the
+ * streamer's devices share.
  */
 import type { RelayServer, RelaySessionSummary } from '#protocol/cloud-relay.ts';
 import { recordOf } from '#shared/outside-data.ts';
@@ -13,18 +14,18 @@ export interface StudioKey {
 
 export interface Relay {
   /**
-   * The answer to a request that the app repeats every 5 s. If `enabled` is true but `hostname` and `key` of a relay
-   * are missing, the app sends the broadcast directly to the platforms.
+   * The app asks for this status every 5 s. If `enabled` is true but the relay's `hostname` and `key` are missing, the
+   * app sends the broadcast directly to the platforms.
    */
   relayStatus: Readonly<Record<string, unknown>>;
   studioKey: StudioKey | undefined;
-  /** The relays that the service offers, best first. */
+  /** Best first. */
   relayServers: RelayServer[];
-  /** The answer when the app asks for a cloud studio, a server that can also make other sizes of the video. */
+  /** The answer when the app asks for a cloud studio. */
   cloudStudio: { readonly status: number; readonly body: object };
-  /** Which sounds are audible in which output. The object is empty until the streamer has chosen something. */
+  /** Which sounds are audible in which output. Empty until the streamer has chosen something. */
   audioMatrix: object;
-  /** The summaries of finished broadcasts, by the id of the broadcast. */
+  /** By the id of the finished broadcast. */
   summaries: Record<string, RelaySessionSummary>;
 }
 
@@ -42,15 +43,10 @@ const found = (body: unknown) =>
 
 export const relayStatus = (relay: Relay): Response => Response.json(relay.relayStatus);
 
-/**
- * Answers with the settings that all of the streamer's devices share. The service stores them as part of the relay's
- * status.
- */
+/** The service stores the shared settings as part of the relay's status. */
 export const settings = ({ relayStatus: { shared } }: Relay): Response => Response.json({ shared: recordOf(shared) });
 
-/**
- * Stores the settings that all of the streamer's devices share. The setting `cloudEnabled` turns the relay on or off.
- */
+/** The setting `cloudEnabled` turns the relay on or off. */
 export function writeShared(relay: Relay, { body }: RoutedRequest): Response {
   const { relayStatus } = relay;
   const { cloudEnabled: enabled = relayStatus.enabled } = recordOf(body);
@@ -58,10 +54,7 @@ export function writeShared(relay: Relay, { body }: RoutedRequest): Response {
   return Response.json({ ok: true });
 }
 
-/**
- * Turns the relay on or off. The app asks for that when the streamer goes live through the relay, and when that
- * broadcast ends.
- */
+/** The app asks for this when the streamer goes live through the relay, and when that broadcast ends. */
 export const turnRelay =
   (enabled: boolean) =>
   (relay: Relay): Response => {

@@ -1,4 +1,4 @@
-/** Describes a request to the stand-in for the service. */
+/** Requests to the stand-in for the service. */
 import type { IncomingMessage } from 'node:http';
 
 export interface ServiceRequest {
@@ -6,16 +6,13 @@ export interface ServiceRequest {
   readonly path: string;
   readonly query: URLSearchParams;
   readonly headers: IncomingMessage['headers'];
-  /** The parsed JSON of the request's body. Undefined if the body isn't valid JSON. */
+  /** The parsed JSON, or undefined if it isn't valid. */
   readonly body: unknown;
-  /** When the request arrived, in milliseconds since the epoch. */
+  /** In milliseconds since the epoch. */
   readonly at: number;
 }
 
-/**
- * A request with the variable parts of its path by name: for the route `/scenes/:id` and the path `/scenes/7`,
- * `parts.id` is "7".
- */
+/** For the route `/scenes/:id` and the path `/scenes/7`, `parts.id` is "7". */
 export interface RoutedRequest extends ServiceRequest {
   readonly parts: Readonly<Record<string, string>>;
 }

@@ -1,4 +1,4 @@
-/** Lists every address of the stand-in for the service. `:name` in a path stands for any text without a slash. */
+/** Every address of the stand-in for the service. `:name` in a path stands for any text without a slash. */
 import { type Chat, chatChannels, exportChat, newChat } from './chat.ts';
 import { type Destinations, destinationKey, listDestinations, newDestinations } from './destinations.ts';
 import { newPacks, type Packs, visionPack } from './packs.ts';
@@ -56,7 +56,7 @@ import {
 } from './sign-in.ts';
 import { type Songs, holdQueue, listSongs, newSongs, requestSong } from './songs.ts';
 
-/** All data of an account that a test can set. The files from which the parts are imported explain each part. */
+/** All data of an account, which tests can set. */
 export interface ServiceState extends Chat, Destinations, Overlays, Packs, Pages, Relay, Scenes, SignIn, Songs {}
 
 export const newState = (): ServiceState => ({
@@ -73,7 +73,7 @@ export const newState = (): ServiceState => ({
 
 type Handler = (state: ServiceState, request: RoutedRequest) => Response;
 
-/** Answers a request that needs no data back. Tests can read the request in the service's `requests`. */
+/** For requests that need no data back. Tests find them in the service's `requests`. */
 const noted: Handler = () => Response.json({ ok: true });
 
 const open: Record<string, Handler> = {

@@ -1,7 +1,4 @@
-/**
- * Stands in for the part of the service that stores the streamer's scenes. Also serves the web page that shows a text
- * in a scene.
- */
+/** Stands in for the service's store of scenes, and for the web page that shows a text in a scene. */
 import { isRecord, recordOf } from '#shared/outside-data.ts';
 import { validateScene } from '#shared/scene-schema/validate.ts';
 import type { RoutedRequest } from './request.ts';
@@ -10,7 +7,7 @@ export interface SceneRow {
   readonly id: number | string;
   readonly name?: string;
   readonly scene: object;
-  /** When the scene was last changed, in milliseconds since the epoch. */
+  /** In milliseconds since the epoch. */
   readonly updatedAt?: number;
 }
 
@@ -32,7 +29,7 @@ export function oneScene({ scenes }: Scenes, { parts }: RoutedRequest): Response
   return row ? Response.json(row) : missing('not_found');
 }
 
-/** Stores a scene as if one of the streamer's devices had sent it. Returns the stored scene. */
+/** As if one of the streamer's devices had sent the scene. */
 export function writeScene({ scenes }: Pick<Scenes, 'scenes'>, row: SceneRow): SceneRow {
   const index = scenes.findIndex(({ id }) => String(id) === String(row.id));
   const before = scenes[index];
@@ -46,7 +43,7 @@ export function putScene(state: Scenes, { parts, body }: RoutedRequest): Respons
   return row ? takeScene(state, row, body) : missing('not_found');
 }
 
-/** Stores a new scene, for example a scene that the streamer has imported from OBS. */
+/** The app posts scenes that the streamer has imported from OBS. */
 export function postScene(state: Scenes, { body }: RoutedRequest): Response {
   const id = Math.max(0, ...state.scenes.map((row) => Number(row.id) || 0)) + 1;
   return takeScene(state, { id }, body);
@@ -71,7 +68,6 @@ export function activateScene(state: Scenes, { parts }: RoutedRequest): Response
 export const twitchKey = ({ twitchKey: streamKey }: Scenes): Response =>
   streamKey === undefined ? missing('needs_streaming_scope') : Response.json({ streamKey });
 
-/** Returns the web page of a text overlay. The address of the page contains the text and its colours. */
 export function textPage(_scenes: Scenes, { query }: RoutedRequest): Response {
   const escaped = (name: string) => (query.get(name) ?? '').replace(/[^\w #.,:!?-]/g, (c) => `&#${c.codePointAt(0)};`);
   const style = `margin:0;background:${escaped('bg')};color:${escaped('color')};font:48px system-ui;text-align:center`;

@@ -1,7 +1,4 @@
-/**
- * Stands in for the service on this machine. It answers the app with data that tests can set, and keeps the requests
- * for the tests. It can also be slow, fail or stay silent, as a real service sometimes does.
- */
+/** Stands in for the service, with data that tests can set. Like the real one, it can be slow, fail or stay silent. */
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -11,31 +8,23 @@ import { hasCookieOf, isSignedIn } from './sign-in.ts';
 
 export interface Trouble {
   readonly delayMs?: number;
-  /** The HTTP status of an error with which the service answers in place of the wanted data. */
+  /** The HTTP status of an error, which the service answers in place of the wanted data. */
   readonly status?: number;
-  /** Whether the service accepts the request but never answers. */
+  /** The service accepts the request, but never answers. */
   readonly isSilent?: boolean;
 }
 
 export interface Service {
   readonly port: number;
-  /** The service's address, without a slash at the end. */
+  /** Without a slash at the end. */
   readonly url: string;
-  /**
-   * The data of the first account. The service uses it for every request that doesn't have the cookie of another
-   * account.
-   */
+  /** The data of the first account, for all requests without the cookie of another account. */
   readonly state: ServiceState;
-  /**
-   * Creates another account and returns its data. Requests with the cookie of this account read and change this data.
-   */
+  /** Requests with the cookie of the new account read and change the returned data. */
   readonly addAccount: (id: string) => ServiceState;
   /** The latest requests, oldest first, including those that the service refused. */
   readonly requests: readonly ServiceRequest[];
-  /**
-   * The faults that the service simulates, by the path of the request. "*" stands for all paths without an entry of
-   * their own.
-   */
+  /** By the path of the request. "*" stands for all paths without an entry of their own. */
   readonly troubles: Map<string, Trouble>;
   close(): Promise<void>;
 }

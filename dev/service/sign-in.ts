@@ -1,26 +1,25 @@
 /**
- * Stands in for the service's sign-in. The streamer signs in on a page in the browser. Meanwhile the app asks the
- * service again and again, and gets the account's cookie as soon as the streamer has signed in.
+ * Stands in for the service's sign-in: the streamer signs in with the browser, and meanwhile the app asks again and
+ * again for the account's cookie.
  */
 import { randomUUID } from 'node:crypto';
 import { messagePage } from './pages.ts';
 import type { ServiceRequest } from './request.ts';
 
 export interface SignIn {
-  /** Whether the service refuses requests without the account's cookie (with HTTP status 401). */
   signInRequired: boolean;
-  /** The account's cookie as `name=value`. A test can give it to the app, which is then signed in from the start. */
+  /** As `name=value`. An app that gets the cookie from a test is signed in from the start. */
   readonly cookie: string;
   account: Readonly<Record<string, unknown>>;
   sso: { readonly enabled: boolean; readonly authOrigin?: string };
-  /** The sign-ins that the app has started, by their token. */
+  /** By their token. */
   readonly claims: Map<string, Claim>;
 }
 
-/** A sign-in that the app has started. The app gets the cookie as soon as the streamer has signed in. */
+/** A sign-in that the app has started. */
 interface Claim {
   readonly secret: string;
-  /** The account with which the streamer has signed in. Undefined until then. */
+  /** The account with which the streamer has signed in. */
   signedIn?: SignIn;
 }
 
@@ -56,10 +55,7 @@ export function startClaim({ claims }: SignIn): Response {
   return Response.json({ token });
 }
 
-/**
- * Signs the streamer in as soon as the browser opens the sign-in page, without asking for a password. Uses the account
- * of the browser's cookie, or the first account if there is no cookie.
- */
+/** Opening the page is enough to sign in: to the account of the browser's cookie, otherwise to the first account. */
 export function signIn(state: SignIn, { query }: ServiceRequest): Response {
   const token = query.get('dc');
   if (token === null) return intoTheApp(state);

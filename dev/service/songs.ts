@@ -1,7 +1,4 @@
-/**
- * Stands in for the part of the service that plays the songs that viewers request. The next song starts when no other
- * song plays, unless the app holds the queue. A hold ends after 20 s if the app doesn't renew it.
- */
+/** Stands in for the service's queue of viewers' song requests. No song starts while the app holds the queue. */
 import { isCount, recordOf } from '#shared/outside-data.ts';
 import type { RoutedRequest } from './request.ts';
 
@@ -12,7 +9,7 @@ export interface SongRequest {
   readonly seconds: number;
 }
 
-/** A song request that has been played or is still playing. Its times are in milliseconds since the epoch. */
+/** The times are in milliseconds since the epoch. */
 export interface PlayedRequest extends SongRequest {
   readonly startedAt: number;
   readonly endsAt: number;
@@ -21,7 +18,7 @@ export interface PlayedRequest extends SongRequest {
 export interface Songs {
   musicSettings: Readonly<Record<string, unknown>>;
   readonly waitingRequests: SongRequest[];
-  /** The songs that have been played, oldest first. The last song may still be playing. */
+  /** Oldest first. The last song may still be playing. */
   readonly playedRequests: PlayedRequest[];
   queueHeldUntil: number;
 }
@@ -33,10 +30,7 @@ export const newSongs = (): Songs => ({
   queueHeldUntil: 0,
 });
 
-/**
- * Starts the next song if it is time for it, and returns the song that plays now. The stand-in for the service has no
- * timer, so it calls this function for each HTTP request about songs.
- */
+/** The stand-in has no timer, so each request about songs calls this function. */
 function playNext({ waitingRequests, playedRequests, queueHeldUntil }: Songs): PlayedRequest | undefined {
   const now = Date.now();
   const last = playedRequests.at(-1);

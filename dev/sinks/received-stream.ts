@@ -1,19 +1,14 @@
-/**
- * Records what the stand-in for a streaming platform has received of one broadcast: how much, when, and how it ended.
- */
+/** What the stand-in for a streaming platform has received of one broadcast: how much, when, and how it ended. */
 import { closeSync, openSync, writeSync } from 'node:fs';
 import type { MediaMessage } from '#platform/rtmp/index.ts';
 import { encodeFlvHeader } from '#platform/rtmp/media.ts';
 
-/**
- * Counts the video frames or the audio packets of a broadcast. All times in this class are timestamps of the broadcast,
- * in ms.
- */
+/** The video frames or the audio packets of a broadcast. All times are timestamps of the broadcast. */
 export class ReceivedTrack {
   messages = 0;
   firstMs: number | undefined;
   lastMs: number | undefined;
-  /** The longest time between two neighbouring timestamps, in ms. It doubles if a frame is lost. */
+  /** Doubles if a frame is lost. */
   longestStepMs = 0;
 
   add(timestamp: number): void {
@@ -24,17 +19,14 @@ export class ReceivedTrack {
   }
 }
 
-/**
- * Returns false for messages without a picture or sound: the headers of a stream, and the 5 bytes with which a
- * publisher ends its video.
- */
+/** Neither a stream's headers count nor the 5 bytes with which a publisher ends its video. */
 function hasContent({ kind, payload, headerName }: MediaMessage): boolean {
   return headerName === undefined && (kind !== 'video' || payload.length > 5);
 }
 
 export interface StreamEnd {
   readonly at: number;
-  /** Whether the app announced the end of the broadcast (`unpublished`), or the connection broke (`dropped`). */
+  /** The app has announced the end (`unpublished`), or the connection broke (`dropped`). */
   readonly how: 'unpublished' | 'dropped';
 }
 
@@ -52,12 +44,9 @@ export class ReceivedStream {
   readonly #recording: number | undefined;
 
   constructor(
-    /** The path to which the app published the broadcast, as `/app/key`. */
+    /** As `/app/key`. */
     readonly path: string,
-    /**
-     * The path of the file to which the broadcast is recorded, in FLV format. It is complete when the broadcast has
-     * ended.
-     */
+    /** An FLV file with the broadcast. It is complete when the broadcast has ended. */
     readonly file?: string,
   ) {
     if (!file) return;
@@ -65,7 +54,7 @@ export class ReceivedStream {
     writeSync(this.#recording, encodeFlvHeader(true, true));
   }
 
-  /** The longest time in which nothing arrived, in ms. That can also be the time since the last message. */
+  /** The time since the last message counts, too. */
   get longestSilenceMs(): number {
     return Math.max(this.#longestSilenceMs, (this.end?.at ?? Date.now()) - this.#lastAt);
   }

@@ -1,6 +1,6 @@
 /**
- * Stands in for a streaming platform in tests: an RTMP server that accepts every stream key and counts what it
- * receives. Like a real platform it can also refuse a broadcast, stop reading it, or go away and come back.
+ * Stands in for a streaming platform that accepts every stream key. Like a real platform, it can also refuse a
+ * broadcast, stop reading it, or go away and come back.
  */
 import { join } from 'node:path';
 import { type PublishSession, RtmpServer } from '#platform/rtmp/index.ts';
@@ -10,30 +10,22 @@ import { ReceivedStream, type StreamEnd } from './received-stream.ts';
 export type SinkMood = 'receiving' | 'refusing' | 'stalled';
 
 export interface SinkOptions {
-  /** The address of this machine on which the server listens. */
   readonly host?: string;
-  /**
-   * The port on which the server listens. The default lies outside the range from which the system picks ports for
-   * other programs, so that `restart` can open the same port again.
-   */
+  /** By default outside the range that the system gives to others, so that `restart` can open the port again. */
   readonly port?: number;
-  /** The folder in which the server records each broadcast as an FLV file. */
+  /** The folder in which each broadcast is recorded as an FLV file. */
   readonly recordTo?: string;
 }
 
 export interface Sink {
   readonly port: number;
-  /** All broadcasts that the server has received since its start, oldest first. */
+  /** Oldest first. */
   readonly streams: readonly ReceivedStream[];
   readonly latest: ReceivedStream | undefined;
   /** Whether a broadcast is running and its first picture has arrived. */
   readonly isReceiving: boolean;
-  /** How many broadcasts the server has refused. */
   readonly refusals: number;
-  /**
-   * Makes the server misbehave: `refusing` refuses new broadcasts, and `stalled` reads nothing more from any broadcast
-   * until the next call.
-   */
+  /** `refusing` refuses new broadcasts, and `stalled` reads nothing more from any broadcast until the next call. */
   setMood(mood: SinkMood): void;
   /** Breaks all connections and closes the port, as if the platform had failed. */
   kill(): Promise<void>;
@@ -67,8 +59,7 @@ export async function startSink({ host = '127.0.0.1', port: wantedPort, recordTo
   };
 
   const listen = async (port: number) => {
-    // A test can make this server stop reading for a while. With a shorter time limit, the server would then close the
-    // connections.
+    // With a shorter limit, the server would close the connections that a test has stalled.
     const server = new RtmpServer({ host, port, timeoutMs: 3_600_000 });
     server.on('prePublish', (id) => {
       const session = server.getSession(id);

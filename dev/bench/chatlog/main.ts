@@ -1,7 +1,6 @@
 /**
- * Measures how fast the app searches an archive of a million chat messages, compared with ripgrep. Also measures how
- * long a new process needs to add its first messages to the archive, and how long the app's pages wait while the
- * archive is busy.
+ * Measures how fast the app searches a million chat messages, compared with ripgrep. Also measures how long a new
+ * process needs to store its first messages, and how long pages wait while the archive is busy.
  */
 import { spawnSync } from 'node:child_process';
 import { once } from 'node:events';
@@ -18,10 +17,7 @@ import { message, writeMonth } from './month.ts';
 const MESSAGES = 1_000_000;
 const ACCOUNT = 'bench';
 const CHANNEL = { platform: 'twitch', channelId: 'bench' };
-/**
- * The words to search for. No message contains them. Each line of the archive has a field named `text`. The word
- * "textbook" begins with the same letters, which slows ripgrep down.
- */
+/** No message contains these words. "textbook" slows ripgrep down, because each line has a field named `text`. */
 const WORDS = ['zebrafish', 'kangaroo', 'helicopter', 'textbook', 'небылица', '無い言葉'];
 const ROUNDS = 9;
 const ASK_EVERY_MS = 5;
@@ -30,7 +26,7 @@ const ASK_FOR_MS = 5000;
 const TITLE_LENGTH = 34;
 
 const print = (line: string) => process.stdout.write(`${line}\n`);
-// Silences the logs of the archive, so that the terminal shows only the results.
+// So that the terminal shows only the results.
 for (const method of ['log', 'warn', 'error'] as const) console[method] = () => {};
 
 interface FirstAppend {
@@ -52,10 +48,7 @@ async function measure(): Promise<void> {
   await measurePages(folder);
 }
 
-/**
- * Searches the archive for each word with the app's code and with ripgrep, and prints both times. Returns ripgrep's
- * average time in ms.
- */
+/** Returns ripgrep's average time in ms. */
 function compareSearches(root: string, month: string): number {
   const archive = createArchive({ root, fs });
   const hasRipgrep = !spawnSync('rg', ['--version']).error;
@@ -90,7 +83,7 @@ function printBeside(title: string, ms: number, ripgrepMs: number): void {
   print(title.padEnd(TITLE_LENGTH) + ms.toFixed(0) + beside);
 }
 
-/** Measures how long the archive needs to add 1000 messages in a new process, which first has to read the archive. */
+/** A new process first has to read the archive. */
 function appendFirst(root: string): void {
   const archive = createArchive({ root, fs });
   const rows = Array.from({ length: 1000 }, (_, at) => ({ ...message(at), messageId: `${process.pid}-${at}` }));
@@ -99,10 +92,7 @@ function appendFirst(root: string): void {
   process.send!({ ms, megabytes: peakMegabytes() - before } satisfies FirstAppend);
 }
 
-/**
- * Measures how long a page waits for an answer of the app while the app's archive thread searches and adds messages
- * without a pause.
- */
+/** Measures how long a page waits for the app while the archive searches and adds messages without a pause. */
 async function measurePages(appDataDir: string): Promise<void> {
   const thread = createArchiveThread({
     module: fileURLToPath(new URL('chatlog-thread.js', import.meta.url)),
@@ -130,7 +120,7 @@ async function measurePages(appDataDir: string): Promise<void> {
   await stop(page);
 }
 
-/** Plays the role of a page: asks the app again and again, and reports how long each answer took, in ms. */
+/** Plays the role of a page, and reports how long each answer took, in ms. */
 async function askAndWait(): Promise<void> {
   const waits: number[] = [];
   for (const end = performance.now() + ASK_FOR_MS; performance.now() < end;) {
@@ -149,13 +139,9 @@ function timed(run: () => unknown): number {
   return performance.now() - begin;
 }
 
-/**
- * Returns the shortest time, because other programs can only slow a measurement down. Returns Infinity for an empty
- * list.
- */
+/** Other programs can only slow a measurement down, so the shortest time counts. Infinity for an empty list. */
 const fastest = (values: readonly number[]) => Math.min(...values);
 
-/** Returns the most memory that this process has used at any time so far. */
 const peakMegabytes = () => Number(/VmHWM:\s+(\d+)/.exec(fs.readFileSync('/proc/self/status', 'utf8'))?.[1]) / 1024;
 
 await playRole({ 'first append': appendFirst, page: askAndWait }, measure);

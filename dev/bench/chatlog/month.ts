@@ -14,7 +14,7 @@ const WORDS = random.list(5000, 5000, () =>
   random.list(1, 4, () => random.pick(SYLLABLES.split(' ') as [string, ...string[]])).join(''),
 );
 
-/** Picks a random word. As in real chat, some words are picked far more often than others. */
+/** As in real chat, some words are far more frequent than others. */
 const word = () => WORDS[Math.min(random.int(0, 4999), random.int(0, 4999), random.int(0, 4999))];
 
 const id = () => random.list(4, 4, () => random.int(0, 0xffffffff).toString(16).padStart(8, '0')).join('-');
@@ -36,6 +36,6 @@ export function writeMonth(path: string, messages: number): void {
   for (let written = 0; written < messages; written += 10_000) {
     writeSync(file, Array.from({ length: 10_000 }, (_, at) => `${JSON.stringify(message(written + at))}\n`).join(''));
   }
-  fsyncSync(file); // Writes the file to the disk now. Otherwise the first measurement would have to wait for the disk.
+  fsyncSync(file); // Otherwise the first measurement would have to wait for the disk.
   closeSync(file);
 }

@@ -1,6 +1,6 @@
 /**
- * Compares the processor time and memory of a broadcast that is delayed by an hour with those of a broadcast without
- * delay. Also measures how long the stream stands still while the delay is shortened to one minute or removed.
+ * Measures what an hour of delay costs in processor time and memory, and how long the stream stands still while the
+ * delay is shortened or removed.
  */
 import type { ChildProcess } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';

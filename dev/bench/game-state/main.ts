@@ -1,7 +1,4 @@
-/**
- * Measures how much processor time the app needs to watch for games: without a game, and while CS2 or Fortnite runs.
- * Also counts the app's questions to PowerShell while Apex runs.
- */
+/** Measures how much processor time the app needs to watch for games, and how often it asks PowerShell. */
 import type { ChildProcess } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -25,10 +22,7 @@ const LOG_BYTES_PER_SECOND = 60_000;
 
 await playRole({ idle, watch }, measure);
 
-/**
- * Starts the part of the app that notices running games. Answers each message from the benchmark with the current
- * status.
- */
+/** The part of the app that notices running games. Answers each message from the benchmark with its status. */
 async function watch(folder: string, port: string): Promise<void> {
   console.log = () => undefined;
   const env = { ...layWindows(folder).env, ProgramFiles: folder };
@@ -111,10 +105,7 @@ function statusOf(child: ChildProcess): Promise<GameStateStatus> {
   return status;
 }
 
-/**
- * Returns log lines as Fortnite writes them during a match. The app ignores them all, but some resemble lines that it
- * needs.
- */
+/** The app ignores all these lines, but some resemble lines that it needs. */
 function pieceOfLog(bytes: number): string {
   const lines = [
     'LogNet: Verbose: UNetConnection::Tick: Received packet 48213 with 1 bunches',

@@ -1,6 +1,6 @@
 /**
- * Measures how long it takes from the streamer's press of Go Live until a platform gets the first picture. For
- * comparison, a plain ffmpeg starts to send the same picture and sound at the same moment.
+ * Measures how long it takes from the press of Go Live until a platform gets the first picture, compared with a plain
+ * ffmpeg that starts to send the same picture at the same moment.
  */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
@@ -21,7 +21,7 @@ import { median } from '../support/measure.ts';
 import { playRole, start, stop } from '../support/processes.ts';
 
 const ROUNDS = 15;
-/** How long the benchmark waits after a measurement, so that its broadcast ends completely. */
+/** After this pause, the broadcast of the last measurement has ended completely. */
 const PAUSE_MS = 2000;
 const KEY_FRAMES_MS = 2000;
 
@@ -32,9 +32,7 @@ interface Outside {
 
 await playRole({ outside }, measure);
 
-/**
- * Starts the stand-ins for the service and for two platforms. Reports when the first picture of each broadcast arrives.
- */
+/** Runs the stand-ins, and reports when the first picture of each broadcast arrives. */
 async function outside(): Promise<void> {
   const [service, platform, bare] = [await startService(), await startSink(), await startSink()];
   Object.assign(service.state, {
@@ -89,8 +87,7 @@ async function measure(): Promise<void> {
   }
   const rounds: Times[] = [];
   for (let round = 0; round < ROUNDS; round++) {
-    // Waits a little longer in each round before the press of Go Live. The wait for the next key frame then varies, as
-    // for real streamers.
+    // The wait for the next key frame varies from round to round, as for real streamers.
     await sleep(PAUSE_MS + (round / ROUNDS) * KEY_FRAMES_MS);
     const begin = Date.now();
     const times: Record<string, number> = {};

@@ -1,6 +1,6 @@
 /**
- * Counts the frames that OBS draws late while the app reads the positions of all overlays from OBS. Also compares how
- * fast a scene appears after a press of the app's hotkey and after a direct request to OBS.
+ * Counts the frames that OBS draws late while the app reads the positions of all overlays. Also compares how fast a
+ * scene appears after a press of the app's hotkey and after a direct request to OBS.
  */
 import { setTimeout as sleep } from 'node:timers/promises';
 import { createPreferences } from '../../../desktop/main/app/preferences.ts';
@@ -37,7 +37,7 @@ const lateDuring = async (act: () => Promise<unknown>) => {
   return (await lateFrames()) - before;
 };
 
-await sleep(5000); // Gives OBS time to load the web pages in all scenes.
+await sleep(5000); // OBS loads the web pages in all scenes.
 let [total, lateAsked, lateLeftAlone] = [0, 0, 0];
 for (let read = 0; read < READS; read++) {
   const begin = performance.now();
@@ -47,7 +47,7 @@ for (let read = 0; read < READS; read++) {
   });
   const time = performance.now() - begin;
   total += time;
-  // For comparison, counts the frames that OBS draws late while the app sends no requests to OBS.
+  // For comparison, OBS is left alone for the same time.
   lateLeftAlone += await lateDuring(() => sleep(time));
 }
 say(`${SCENES} scenes with ${SCENES * PAGES_IN_EACH} pages are read in ${(total / READS).toFixed(0)} ms`);
@@ -67,7 +67,7 @@ for (const [index, sceneName] of names.entries()) {
 let onShown: () => void = () => undefined;
 bare.onEvent(({ eventType }) => eventType === 'CurrentProgramSceneChanged' && onShown());
 
-/** Switches between two scenes many times. Resolves with the median time in ms until OBS reports the new scene. */
+/** Resolves with the median time in ms until OBS reports the new scene. */
 async function timeSwitches(show: (index: number) => unknown): Promise<number> {
   const waits: number[] = [];
   for (let press = 0; press < PRESSES; press++) {

@@ -1,6 +1,6 @@
 /**
- * Measures the processor time and memory for sending a video to six platforms in three sizes. Compares the app, which
- * encodes each smaller size once, with one encoder for each platform.
+ * Measures what it costs to send a video to six platforms in three sizes. Compares the app, which encodes each smaller
+ * size once, with one encoder for each platform.
  */
 import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
@@ -26,11 +26,11 @@ const WARM_UP_MS = 4000;
 const MEASURE_MS = 8000;
 
 const print = (line: string) => process.stdout.write(`${line}\n`);
-// Silences the logs of the app's code, so that the terminal shows only the results.
+// So that the terminal shows only the results.
 for (const method of ['log', 'warn', 'error'] as const) console[method] = () => {};
 
 const server = new RtmpServer({ host: '127.0.0.1', port: 0 });
-/** The number of pictures that the server has received, by the path of their stream. */
+/** How many pictures the server has received, by the path of their stream. */
 const frames = new Map<string, number>();
 server.on('prePublish', (id, path) => {
   server.getSession(id)?.tap(({ kind }) => kind === 'video' && frames.set(path, (frames.get(path) ?? 0) + 1));
@@ -39,7 +39,7 @@ await server.listen();
 const address = (path: string) => `rtmp://127.0.0.1:${server.port}${path}`;
 const masterUrl = address('/mixed/1');
 
-/** The process ids of the running ffmpegs, by the path to which each ffmpeg publishes. */
+/** The process id of each ffmpeg, by the path to which it publishes. */
 const running = new Map<string, number>();
 function start(options: FfmpegOptions): Ffmpeg {
   const path = new URL(options.args.at(-1) ?? '').pathname;
@@ -54,7 +54,7 @@ function start(options: FfmpegOptions): Ffmpeg {
   return ffmpeg;
 }
 
-/** Encodes ten seconds of video once and publishes them in a loop, which takes hardly any processor time. */
+/** Publishes ten seconds in a loop, encoded once, which takes hardly any processor time. */
 async function publishProgram(): Promise<void> {
   const folder = mkdtempSync(join(tmpdir(), 'vesk-bench-'));
   process.on('exit', () => rmSync(folder, { recursive: true, force: true }));
@@ -72,7 +72,7 @@ async function publishProgram(): Promise<void> {
 const onExit = () => {};
 const endAll = (ffmpegs: readonly Ffmpeg[]) => ffmpegs.forEach((ffmpeg) => ffmpeg.quit({ killAfterMs: 800 }));
 
-/** Sends the video as the app does: each smaller size is encoded once, for all platforms that want this size. */
+/** As the app does it: each smaller size is encoded once, for all platforms that want it. */
 function shareCopies(): () => void {
   const renditions = createRenditions({ setLastError: () => {}, emitStatus: () => {}, startFfmpeg: start });
   const resolvedKey = { serverUrl: '', streamKey: '' };
@@ -98,7 +98,7 @@ function encodeForEach(): () => void {
 }
 
 interface Cost {
-  /** How many processor cores are needed to encode every frame in time. */
+  /** Needed to encode every frame in time. */
   readonly cores: number;
   readonly megabytes: number;
 }
@@ -109,7 +109,7 @@ async function measure(begin: () => () => void): Promise<Cost> {
   const used = () => [...running].map(([path, pid]) => ({ path, cpu: cpuSeconds(pid), frames: frames.get(path) ?? 0 }));
   const before = new Map(used().map((row) => [row.path, row]));
   await sleep(MEASURE_MS);
-  // Calculates the processor time per frame. A busy machine encodes fewer frames, but needs the same time for each.
+  // The processor time per frame counts: a busy machine encodes fewer frames, but needs the same time for each.
   const cores = used().map(({ path, cpu, frames: count }) => {
     const first = before.get(path);
     return first ? ((cpu - first.cpu) * FPS) / (count - first.frames) : NaN;

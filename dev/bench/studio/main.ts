@@ -1,7 +1,6 @@
 /**
- * Measures how long the app's hidden OBS takes from its start to the first picture, compared with an OBS that starts
- * without the app. Also measures how long the start blocks the app, and how much processor time the app needs while OBS
- * idles.
+ * Measures how long the studio takes from its start to the first picture, compared with an OBS that starts without the
+ * app. Also measures how long the start blocks the app, and how much processor time the app needs while OBS idles.
  */
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
@@ -25,10 +24,7 @@ import { idle, next, playRole, start, stop } from '../support/processes.ts';
 const ROUNDS = 9;
 const SETTLE_MS = 20_000;
 const IDLE_MS = 40_000;
-/**
- * The files with OBS's settings and scenes. An OBS that starts without the app needs them to stream. It creates all
- * other files itself.
- */
+/** What an OBS without the app needs to stream. It creates all other files itself. */
 const PROFILE = ['basic', 'global.ini', 'user.ini'];
 
 interface Outside {
@@ -38,10 +34,7 @@ interface Outside {
 
 await playRole({ outside, idle }, measure);
 
-/**
- * Runs the stand-in for the service, and the server to which OBS sends its picture. Reports when the first picture of
- * each stream from OBS arrives.
- */
+/** Runs the stand-ins, and reports when the first picture of each stream from OBS arrives. */
 async function outside(): Promise<void> {
   const [service, sink] = [await startService(), await startSink()];
   service.state.studioKey = { host: '127.0.0.1', rtmpPort: 9, studioKey: 'bench' };
@@ -75,7 +68,7 @@ async function measure(): Promise<void> {
   };
   const bare = () => timeBareObs(child, obsExePath(world.install.baseDir));
 
-  // Measures the idle app first. Later, Node would also need processor time to free memory of the other measurements.
+  // Comes first, because later Node would also need processor time to free the memory of the other measurements.
   const [app, nothing] = await measureIdle(report, world);
   const percent = (share: number) => `${(100 * share).toFixed(3)} %`;
   say(`The app with an idle studio uses ${percent(app)} of a core, a program that does nothing ${percent(nothing)}`);
@@ -108,10 +101,7 @@ async function measure(): Promise<void> {
   rmSync(folder, { recursive: true, force: true });
 }
 
-/**
- * Measures how much processor time the app's own process uses while its hidden OBS idles, and how much a process uses
- * that does nothing. The time that OBS itself uses doesn't count. A result of 1 stands for one whole processor core.
- */
+/** While OBS idles, the share of a processor core that the app uses, without OBS, and that of an idle process. */
 async function measureIdle(report: Outside, world: LaunchWorld): Promise<[ours: number, nothing: number]> {
   const studio = await startStudio(inputsOf(report), world);
   const { child } = await start('idle');
@@ -130,7 +120,7 @@ function inputsOf({ serviceUrl, publishUrl }: Outside) {
 }
 
 async function timeStudio(ingest: ChildProcess, report: Outside, world: LaunchWorld) {
-  // Checks every 10 ms whether the app is blocked. More frequent checks would slow the start down.
+  // More frequent checks would slow the start down.
   const loop = monitorEventLoopDelay({ resolution: 10 });
   loop.enable();
   const begin = performance.now();

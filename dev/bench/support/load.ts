@@ -1,5 +1,5 @@
 /**
- * Puts an RTMP server under load. A publisher writes a number and the time into each message, and readers use them to
+ * Puts an RTMP server under load. The publisher writes a number and the time into each message, by which the readers
  * find out what is lost or late.
  */
 import { RtmpPushClient } from '#platform/rtmp/index.ts';
@@ -7,7 +7,6 @@ import { play } from '#platform/rtmp/testing/player.ts';
 import { videoHeader } from '#shared/irl/testing/tags.ts';
 import { type Roles, next, start, stop } from './processes.ts';
 
-/** The functions that run in processes of their own, by the name of their role. */
 export const LOAD_ROLES: Roles = { publisher: runPublisher, readers: runReaders };
 
 const SECONDS_PER_GROUP = 2;
@@ -19,9 +18,8 @@ const NUMBER_AT = TIME_AT + 8;
 const READERS_PER_PROCESS = 13;
 
 export interface LoadOptions {
-  /** The path on the server to which the stream is published. */
   readonly path: string;
-  /** The path from which the readers play the stream. By default, it is the path to which the stream is published. */
+  /** By default, the readers play `path`. */
   readonly playPath?: string;
   /** The path of a second stream, which nobody reads. */
   readonly unplayedPath?: string;
@@ -30,9 +28,9 @@ export interface LoadOptions {
   readonly readers: number;
 }
 
-/** What all players of the stream have received since the last call of `collect`. */
+/** What all readers have received since the last call of `collect`. */
 export interface Received {
-  /** How long each message was on its way to the reader, in ms. */
+  /** How long each message was on its way, in ms. */
   readonly ages: readonly number[];
   readonly lost: number;
 }
@@ -42,7 +40,7 @@ export interface Load {
   stop(): Promise<void>;
 }
 
-/** Starts the publisher and the readers. Resolves when every reader has received a picture. */
+/** Resolves when every reader has received a picture. */
 export async function startLoad(port: number, options: LoadOptions): Promise<Load> {
   const { path, playPath = path, unplayedPath, megabits, framesPerSecond, readers } = options;
   const publish = (to: string) => start('publisher', port, to, megabits, framesPerSecond);
@@ -66,7 +64,7 @@ export async function startLoad(port: number, options: LoadOptions): Promise<Loa
   };
 }
 
-/** Returns a media message with a mark by which the readers tell it from other messages. */
+/** The readers tell the message from others by its mark. */
 export function markedPayload(bytes: number, firstByte: number): Buffer {
   const payload = Buffer.alloc(bytes, 0x55);
   payload[0] = firstByte;
@@ -75,7 +73,7 @@ export function markedPayload(bytes: number, firstByte: number): Buffer {
   return payload;
 }
 
-/** Publishes pictures and sound without end. The function runs in a process of its own, which `stop` kills. */
+/** Publishes until `stop` kills its process. */
 function runPublisher(port: string, path: string, megabits: string, fps: string): void {
   const framesPerSecond = Number(fps);
   const client = new RtmpPushClient(`rtmp://127.0.0.1:${port}${path}`);
@@ -103,10 +101,7 @@ function runPublisher(port: string, path: string, megabits: string, fps: string)
   process.send!('publishing');
 }
 
-/**
- * Plays the stream with `count` readers. Tells the parent process when all readers have a picture. Answers each message
- * from the parent process with what the readers have received.
- */
+/** Tells the parent process when all readers have a picture, and answers its messages with what they have received. */
 function runReaders(port: string, path: string, count: string): void {
   let ages: number[] = [];
   let lost = 0;
@@ -115,7 +110,7 @@ function runReaders(port: string, path: string, count: string): void {
     let last: number | undefined;
     play(Number(port), path, ({ kind, payload }) => {
       if (payload.toString('latin1', 5, TIME_AT) !== MARK) return;
-      // Skips sound before the first picture: nginx sends a new reader only sound until the next key frame.
+      // nginx sends a new reader only sound until the next key frame.
       if (last === undefined && kind !== 'video') return;
       const number = payload.readUInt32BE(NUMBER_AT);
       ages.push(Number(process.hrtime.bigint() - payload.readBigUInt64BE(TIME_AT)) / 1e6);

@@ -1,7 +1,4 @@
-/**
- * Measures how much processor time and memory a server needs under load, and how late and how completely its readers
- * get the stream.
- */
+/** Measures how much processor time and memory a server needs under load, and how late its readers get the stream. */
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Load, Received } from './load.ts';
 import { cpuSeconds, residentMegabytes } from './process-cost.ts';
@@ -16,7 +13,7 @@ interface Sample {
 }
 
 export interface Figures {
-  /** The used processor time, in percent of one core. */
+  /** In percent of one core. */
   readonly cpuPercent: number;
   readonly memoryMb: number;
   readonly medianMs: number;
@@ -35,10 +32,7 @@ export async function sample(pid: number, load: Load, measureMs: number): Promis
   return { cpu, seconds, memoryMb: residentMegabytes(pid), received: await load.collect() };
 }
 
-/**
- * Measures each subject twice, in the order A B B A, so that other programs on this machine slow all subjects down
- * alike.
- */
+/** Measures each subject twice, in the order A B B A, so that other programs slow all of them down alike. */
 export async function measureInTurn<Subject>(
   subjects: readonly Subject[],
   sampleOf: (subject: Subject) => Promise<Sample>,
@@ -67,7 +61,6 @@ export function sum(values: readonly number[]): number {
   return values.reduce((total, value) => total + value, 0);
 }
 
-/** The headings of the table with a benchmark's results. */
 export const FIGURE_TITLES = cells(
   'CPU, % of a core',
   'memory, MB',
@@ -76,7 +69,7 @@ export const FIGURE_TITLES = cells(
   'messages lost',
 );
 
-/** Returns a row of the results table. If `other` is given, each cell shows the values of both. */
+/** If `other` is given, each cell shows the values of both. */
 export function figureCells(figures: Figures, other: Figures | undefined): string {
   const compared = (['cpuPercent', 'memoryMb', 'medianMs', 'p99Ms'] as const).map((name) => {
     const value = figures[name].toFixed(1);

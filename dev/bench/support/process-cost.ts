@@ -1,7 +1,7 @@
 /** Reads how much processor time and memory a running process uses. */
 import { readFileSync, readdirSync } from 'node:fs';
 
-/** Returns the processor time that the running threads of a process have used so far, in seconds. */
+/** Threads that have ended don't count. */
 export function cpuSeconds(pid: number): number {
   const threads = readdirSync(`/proc/${pid}/task`);
   const times = threads.map((thread) =>

@@ -8,40 +8,37 @@ process.on('exit', () => {
   for (const child of children) child.kill('SIGKILL');
 });
 for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => process.exit(1));
-process.on('disconnect', () => process.exit()); // Ends this process when its parent process has ended.
+process.on('disconnect', () => process.exit()); // when the parent process has ended
 
-/** Makes sure that the child process ends when this process ends. */
+/** The child process then ends with this process. */
 export function own<T extends ChildProcess>(child: T): T {
   children.add(child);
   child.on('exit', () => children.delete(child));
   return child;
 }
 
-/** The functions that a benchmark runs in processes of their own, by the name of their role. */
+/** Functions that run in processes of their own, by the name of their role. */
 export type Roles = Readonly<Record<string, (...args: string[]) => unknown>>;
 
-/** Runs the function whose role the command line names. Runs `main` if the command line names no role. */
+/** Runs `main` if the command line names no role. */
 export async function playRole(roles: Roles, main: () => Promise<void>): Promise<void> {
   const [role = '', ...args] = process.argv.slice(2);
   await (roles[role] ?? main)(...args);
 }
 
-/** Does nothing. Benchmarks compare the app with a process that runs only this function. */
+/** Benchmarks compare the app with a process that does nothing. */
 export function idle(): void {
   setInterval(() => undefined, 60_000);
   process.send!('idle');
 }
 
-/**
- * Starts this program again, in a new process with the given role. `--expose-gc` lets the new process free its memory
- * at once.
- */
+/** Starts this program again. `--expose-gc` lets the new process free its memory at once. */
 export function startRole(role: string, ...args: (string | number)[]): ChildProcess {
   const env = { ...process.env, ...ownPublisherEnv };
   return own(fork(process.argv[1]!, [role, ...args.map(String)], { env, execArgv: ['--expose-gc'] }));
 }
 
-/** Starts a process with the given role. Resolves when the process has sent its first message. */
+/** Resolves when the process has sent its first message. */
 export async function start<T>(
   role: string,
   ...args: (string | number)[]
@@ -50,7 +47,7 @@ export async function start<T>(
   return { child, report: await next<T>(child) };
 }
 
-/** Resolves with the next message of a child process. Rejects if the process ends before. */
+/** Rejects if the process ends without another message. */
 export function next<T>(child: ChildProcess): Promise<T> {
   return new Promise((resolve, reject) => {
     const fail = (): void => reject(new Error('a process of the benchmark has ended early'));

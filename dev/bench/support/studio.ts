@@ -1,4 +1,4 @@
-/** Starts the app's hidden OBS with the given scenes for a benchmark. */
+/** Starts the studio with the given scenes for a benchmark. */
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -30,7 +30,7 @@ export async function startStudioWith(scenes: readonly SceneRow[]) {
     handle,
     bare,
     connect,
-    /** Resolves with the number of frames that OBS has drawn or encoded too late since its start. */
+    /** How many frames OBS has drawn or encoded too late since its start. */
     lateFrames: async () => {
       const { renderSkippedFrames, outputSkippedFrames } = await bare.request('GetStats');
       return Number(renderSkippedFrames) + Number(outputSkippedFrames);

@@ -1,6 +1,6 @@
 /**
- * Measures how much processor time and memory the app needs to switch between two sources, compared with passing on one
- * source. With `--soak`, it watches the memory for ten minutes while the app switches.
+ * Measures what it costs to switch between two sources, compared with passing on one source. With `--soak`, it watches
+ * the memory for ten minutes while the app switches.
  */
 import { setTimeout as sleep } from 'node:timers/promises';
 import { PREVIEW_APP, SOURCE_A, SOURCE_B } from '#shared/ingest/local-ingest.ts';

@@ -37,8 +37,7 @@ export async function startMediaProcess(): Promise<MediaProcess> {
   });
   streaming.attach(child.port);
   child.onStart(child.handOverPort);
-  // Turns off the picture that viewers see when all sources are lost. It would play after each measurement and distort
-  // the next measurement.
+  // The card would play after each measurement and distort the next one.
   streaming.setReconnectCardConfig(false);
   const started = await streaming.start();
   const pid = child.pid();

@@ -1,7 +1,4 @@
-/**
- * Measures how reliably the app finds the word "VICTORY" in a game's picture among other words, and how fast it
- * searches.
- */
+/** Measures how reliably the app finds the word "VICTORY" in a game's picture among other words, and how fast. */
 import { measureQuality } from './quality.ts';
 import { measureSpeed } from './speed.ts';
 

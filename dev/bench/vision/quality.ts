@@ -1,7 +1,4 @@
-/**
- * Plays videos of an invented game with four different backgrounds. The app must report the banner "VICTORY" each time
- * it appears, and no other word.
- */
+/** Plays videos of an invented game. The app must report "VICTORY" each time it appears, and no other word. */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
@@ -29,10 +26,7 @@ import {
 import { createDetector } from '../../service/pages/detector.js';
 
 const VISION = { calibSearch, calibrate, confidence, confirm, gate, pack: packs, roi, zncc };
-/**
- * The background of each test video, and how much the video squashes its words: 0.75 means three quarters of their
- * normal height.
- */
+/** The background of each video, and the height of its words: 0.75 means three quarters of their normal height. */
 const GROUNDS: readonly [Ground, number][] = [
   ['mandelbrot', 0.75],
   ['life', 0.85],
@@ -43,20 +37,13 @@ const LATEST_SEC = 1.5;
 
 interface Played {
   readonly ground: Ground;
-  /**
-   * How many seconds passed from the moment at which the word "VICTORY" appeared in the video until the app recognised
-   * the word. The list has one number for each time that the app recognised it.
-   */
+  /** How many seconds after its appearance the app recognised each "VICTORY". */
   readonly delays: readonly number[];
-  /**
-   * The times at which the app reported the word "VICTORY" although the word had not just appeared, in seconds from the
-   * start of the video.
-   */
+  /** When the app reported a "VICTORY" that had not just appeared, in seconds from the start of the video. */
   readonly wrong: readonly number[];
   readonly msPerFrame: number;
 }
 
-/** Returns a function that cuts a rectangle out of a gray picture. */
 const crop = (frame: Uint8Array) => (rect: PixelRect) => {
   const data = new Uint8Array(rect.w * rect.h);
   for (let y = 0; y < rect.h; y++) {

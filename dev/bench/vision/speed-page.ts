@@ -1,12 +1,10 @@
-/**
- * Runs in a page of Chromium. Compares how fast the app's code and OpenCV find a small picture within a larger picture.
- */
+/** Runs in a page of Chromium. Compares how fast the app's code and OpenCV find a small picture within a larger one. */
 import { plainWideScan } from '#shared/game-state/vision/testing/plain-search.ts';
 import type { Template } from '#shared/game-state/vision/picture.ts';
 import { wideScan, type WideScanResult } from '#shared/game-state/vision/vision-calib-search.ts';
 import { znccScan } from '#shared/game-state/vision/vision-zncc.ts';
 
-/** The functions of OpenCV that this benchmark uses. */
+/** What this benchmark uses of OpenCV. */
 interface OpenCv {
   readonly Mat: new () => Mat;
   readonly matFromArray: (rows: number, columns: number, type: number, data: ArrayLike<number>) => Mat;
@@ -28,18 +26,12 @@ export interface Compared {
 }
 
 const BLOCK = 5;
-/**
- * How many times the app's code and OpenCV each search before the measurement. After so many searches, the browser has
- * optimised both.
- */
+/** After so many searches, the browser has optimised both the app's code and OpenCV. */
 const WARM_UP_ROUNDS = 30;
 
 let state = 1;
 
-/**
- * Returns a picture of random gray blocks. The blocks are so large that the picture can still be recognised after
- * scaling.
- */
+/** The blocks are so large that the picture can still be recognised after scaling. */
 function texture(w: number, h: number): Uint8Array {
   const data = new Uint8Array(w * h);
   for (let at = 0; at < data.length; at++) {
@@ -50,7 +42,6 @@ function texture(w: number, h: number): Uint8Array {
   return data;
 }
 
-/** Returns a random picture that contains the template at `place`. */
 function scene(w: number, h: number, place: { x: number; y: number }, template: Template): Template {
   const data = texture(w, h);
   for (let y = 0; y < template.h; y++) {
@@ -65,10 +56,7 @@ function sought(w: number, h: number): Template & { mask: Uint8Array } {
   return { data, w, h, mask: texture(w, h).map((level) => Number(level > 110)) };
 }
 
-/**
- * Runs `ours` and `other` alternately, so that other programs on this machine slow both down equally. Returns the
- * median time of each.
- */
+/** Alternates, so that other programs on this machine slow both down alike. The times are medians. */
 function race(rounds: number, warmUp: number, ours: () => void, other: () => void): { ourMs: number; otherMs: number } {
   const time = (run: () => void) => {
     const start = performance.now();
@@ -114,7 +102,7 @@ function besidePlainPasses(w: number, h: number, across: number, down: number): 
     () => (results[0] = wideScan(picture, template)),
     () => (results[1] = plainWideScan(picture, template)),
   );
-  // Rounds the results before they are compared, because the two searches add up their numbers in different orders.
+  // Rounded, because the two searches add up their numbers in different orders.
   const [ours, other] = results.map((result) =>
     Object.entries(result)
       .map(([name, value]) => `${name} ${Number(value).toFixed(9)}`)

@@ -1,7 +1,4 @@
-/**
- * Measures in Chromium how long the app's code needs to find a small picture, such as a game's banner, in a larger
- * picture.
- */
+/** Measures in Chromium how fast the app finds a small picture, such as a game's banner, in a larger one. */
 import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { createServer } from 'node:http';
@@ -12,10 +9,7 @@ import { build } from 'esbuild';
 import { createChromiumShell } from '../../../desktop/platform/shell/chromium/shell.ts';
 import type { Compared } from './speed-page.ts';
 
-/**
- * The limit for each comparison in speed-page.ts. A limit of 2 means that the app's search may take twice as long as
- * the search that it competes with.
- */
+/** For each comparison in speed-page.ts. With a limit of 2, the app may take twice as long as the other search. */
 const LIMITS = [0.4, 2, 3, 1 / 8, 1 / 8];
 
 export async function measureSpeed(): Promise<boolean> {
@@ -45,7 +39,7 @@ export async function measureSpeed(): Promise<boolean> {
     const loaded = new Promise<void>((resolve) => page.on('load', resolve));
     page.load(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`);
     await loaded;
-    // Waits for OpenCV, which the browser still compiles for a while after the page has loaded.
+    // The browser still compiles OpenCV for a while after the page has loaded.
     const script = `new Promise((done) => {
       const look = () => (globalThis.cv?.Mat ? done(compare(cv)) : setTimeout(look, 50));
       look();

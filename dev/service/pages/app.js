@@ -1,6 +1,6 @@
 /**
- * A small control page for development. It shows what the desktop app sends and where, and has buttons for the app's
- * main features. It talks to the app through the global `zorv`, which only the app's own windows have.
+ * A small control page for development, in place of the service's web app. It reaches the desktop app through the
+ * global `zorv`, which only the app's own windows have.
  *
  * @typedef {import('#protocol/bridge.ts').Zorv} Zorv
  * @typedef {import('#protocol/streaming-snapshot.ts').StreamingSnapshot} Snapshot
@@ -16,9 +16,9 @@ const SHOWN_EVENTS = 8;
 /** The streamer's platforms, as the service lists them. @type {readonly { id: string | number, label: string }[]} */
 let known = [];
 let isPublishing = false;
-/** The reason why the app refused the last press of a button. @type {string | null | undefined} */
+/** Why the app refused the last press of a button. @type {string | null | undefined} */
 let refusal;
-/** The app's latest error message about the broadcast. @type {string | null} */
+/** The app's latest error about the broadcast. @type {string | null} */
 let trouble = null;
 
 const stateNames = { stopped: 'Ingest is off', listening: 'Ready', live: 'Live', waiting: 'Waiting to go live' };
@@ -29,7 +29,7 @@ const destinationStates = {
   stopped: 'Idle',
 };
 
-/** The texts for the events that the page shows. It ignores all other events. @type {Record<string, string>} */
+/** Events without a text here aren't shown. @type {Record<string, string>} */
 const eventNames = {
   listening: 'Ready for your picture',
   'bind-failed': 'The ingest port is taken',
@@ -75,13 +75,13 @@ function destinationRow({ label, status, bitrate, lastError }) {
   return row;
 }
 
-/** Hides the old error of a platform that works again. @param {Snapshot['destinations'][number]} destination */
+/** A platform keeps its last error after it works again. @param {Snapshot['destinations'][number]} destination */
 function withoutOldError(destination) {
   const isInTrouble = destination.status === 'errored' || destination.status === 'starting';
   return isInTrouble ? destination : { ...destination, lastError: null };
 }
 
-/** Lists the platforms that get the broadcast, then the streamer's others. @param {Snapshot} snapshot */
+/** @param {Snapshot} snapshot */
 function showDestinations({ destinations, skippedDestinations }) {
   const others = known.filter(({ id }) => !destinations.some((destination) => destination.id === id));
   const idle = others.map(({ id, label }) => {
@@ -94,7 +94,7 @@ function showDestinations({ destinations, skippedDestinations }) {
 /** @param {Snapshot} snapshot */
 function show(snapshot) {
   const { lastError, listenAddress, streamKey } = snapshot;
-  // Shows "Waiting to go live" after a press of Go Live until a picture arrives, which then goes on air by itself.
+  // A picture that arrives after a press of Go Live goes on air by itself.
   const state = snapshot.state === 'listening' && snapshot._shadow.isGoLiveOrdered ? 'waiting' : snapshot.state;
   isPublishing = snapshot._shadow.activeStreamPath !== null;
   const canStop = state === 'live' || state === 'waiting';

@@ -1,5 +1,5 @@
 /**
- * Lets a developer search the chat that the app has archived on this PC.
+ * The search in the chat that the app has archived on this PC.
  *
  * @typedef {import('#protocol/bridge.ts').Zorv} Zorv
  */

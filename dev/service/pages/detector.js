@@ -1,6 +1,6 @@
 /**
- * Looks for banners such as "VICTORY" in a game's picture. At first it searches for a banner in a wide area and in many
- * sizes. Once it has found the banner on this streamer's screen, it searches only in the same place.
+ * Looks for banners such as "VICTORY" in a game's picture: at first in a wide area and in many sizes, later only where
+ * the banner has appeared on this streamer's screen.
  *
  * @typedef {import('#shared/game-state/vision/pack/pack.ts').VisionPack} VisionPack
  * @typedef {import('#shared/game-state/vision/pack/pack.ts').VisionSignal} VisionSignal
@@ -29,7 +29,7 @@
 export function createDetector(vision, pack, templateOf) {
   const signals = pack.signals.map((signal) => watchSignal(vision, signal, templateOf(signal.confirm.assetId)));
 
-  /** Returns what to report to the app. @param {Frame} frame @param {number} now @returns {VisionReading[]} */
+  /** @param {Frame} frame @param {number} now @returns {VisionReading[]} */
   return (frame, now) => {
     const seen = signals.map((look) => look(frame, now));
     const risen = seen.find(({ rising }) => rising);
@@ -80,8 +80,7 @@ function watchSignal({ calibSearch, calibrate, confirm, gate, roi, zncc }, signa
     const sighting = calibSearch.scanToTransform(scan, region, place, template, frame.w, frame.h);
     sightings = [...sightings, sighting].slice(-calibSearch.LOCK_SIGHTINGS);
     const { transform } = calibSearch.lockCriterion(sightings, signal);
-    // Ignores a weak match, which can be a similar word, such as "FACTORY" for "VICTORY". Otherwise the page would
-    // search in the wrong place from then on.
+    // A weak match can be another word, such as "FACTORY" for "VICTORY", and would fix the search on its place.
     if (transform && transform.rAtLock >= threshold) lock = transform;
     return scan.r;
   }
@@ -97,7 +96,7 @@ function watchSignal({ calibSearch, calibrate, confirm, gate, roi, zncc }, signa
     return zncc.znccScan(picture, template, x, y, scanRadiusPx, 1).r;
   }
 
-  /** Returns whether enough pixels are as bright as the banner to begin a search. @param {GrayImage} picture */
+  /** Spares the search where too few pixels are as bright as the banner. @param {GrayImage} picture */
   function isPossible(picture) {
     const {
       min,

@@ -9,7 +9,7 @@ const LOOK_EVERY_MS = 1000;
 
 /** @param {Zorv} zorv @param {HTMLElement} place the page's section for music */
 export async function showMusic(zorv, place) {
-  // Only the main window plays song requests. Otherwise each of the app's windows would play the same song.
+  // Otherwise each of the app's windows would play the same song request.
   if (location.pathname !== '/app') return;
   const { local } = zorv.media;
   const status = await local.status();
@@ -55,7 +55,7 @@ export async function showMusic(zorv, place) {
   });
   seekBar.addEventListener('change', () => void local.seek({ sessionId, position: Number(seekBar.value) }));
 
-  await local.syncPolicy(); // Makes the app look at the music at once, not only some time after its start.
+  await local.syncPolicy(); // Otherwise the app looks at the music only some time after its start.
   const answer = await local.snapshot({ sessionId });
   if (answer.ok) await show(answer.snapshot);
   playRequests((title) => write('playing', title));
@@ -83,7 +83,7 @@ function playRequests(onTitle) {
   setInterval(() => void look(), LOOK_EVERY_MS);
 }
 
-/** Returns a quiet tone as a WAV file. @param {number} seconds */
+/** @param {number} seconds */
 function tone(seconds) {
   const rate = 8000;
   const header = new DataView(new ArrayBuffer(44));

@@ -1,2 +1,2 @@
-/** Does nothing. Most tests don't look at the preview, so the page loads this file in place of `preview.js`. */
+/** The page loads this file in place of `preview.js` in tests that don't look at the preview. */
 export function showPreview() {}

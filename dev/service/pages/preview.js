@@ -5,7 +5,7 @@
  * @typedef {typeof import('mpegts.js').default} Mpegts
  */
 
-/** How often the page asks for the preview, in ms. Each request tells the app that somebody is watching. */
+/** Each request tells the app that somebody is watching. */
 const ASK_EVERY_MS = 1000;
 
 /** @param {Zorv} zorv @param {HTMLElement} place the page's section with a video and an image */
@@ -30,12 +30,12 @@ export function showPreview(zorv, place) {
       { enableStashBuffer: false, liveBufferLatencyChasing: true },
     );
     playing = { url, player };
-    // Removes the player after an error, so that the next `update` starts another.
+    // The next `update` then starts another player.
     player.on(mpegts.Events.ERROR, stop);
     player.on(mpegts.Events.LOADING_COMPLETE, stop);
     player.attachMediaElement(video);
     player.load();
-    Promise.resolve(player.play()).catch(() => {}); // Ignores the error if the stream ends before its first picture.
+    Promise.resolve(player.play()).catch(() => {}); // Fails if the stream ends before its first picture.
   };
 
   const update = async () => {

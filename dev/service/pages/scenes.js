@@ -1,6 +1,5 @@
 /**
- * Lists the streamer's scenes. A click on a scene makes the studio show it, and its checkboxes show or hide its
- * overlays. A button adds alerts to the scene that the studio shows.
+ * The streamer's scenes. A click shows a scene in the studio, and its checkboxes show or hide its overlays.
  *
  * @typedef {import('#protocol/bridge.ts').Zorv} Zorv
  * @typedef {{ id: string, type: string, visible: boolean }} Source
@@ -39,7 +38,7 @@ export async function showScenes(zorv, place) {
   let shown = '';
   const show = async () => {
     const { ok, data } = await zorv.studio.scenes();
-    // Replaces the list only after a change, because a checkbox that is replaced during a click would miss the click.
+    // A checkbox that is replaced during a click would miss the click.
     if (!ok || JSON.stringify(data) === shown) return;
     shown = JSON.stringify(data);
     const { scenes, activeId } = /** @type {{ scenes: readonly Row[], activeId: unknown }} */ (data);

@@ -1,6 +1,6 @@
 /**
- * Runs in the app's hidden window. Takes pictures of the game from OBS, looks for banners such as "VICTORY" in them,
- * and tells the app what it has found.
+ * Runs in the app's hidden window: looks for banners such as "VICTORY" in the pictures of a game that OBS takes, and
+ * tells the app what it has found.
  *
  * @typedef {import('#protocol/bridge.ts').Zorv} Zorv
  * @typedef {import('#protocol/bridge-records.ts').VisionStatus} VisionStatus
@@ -15,7 +15,7 @@ const FRAME_HEIGHT = 540;
 
 /** The app's latest answer, which names the game to watch. @type {Partial<VisionStatus>} */
 let status = {};
-/** The name of the game that `detect` recognises. */
+/** The game that `detect` recognises. */
 let watched = '';
 /** @type {ReturnType<typeof createDetector> | undefined} */
 let detect;
@@ -43,7 +43,7 @@ async function loadPack(game) {
   return createDetector(vision, pack, (id) => templates.get(id) ?? { w: 0, h: 0, data: [] });
 }
 
-/** Takes a picture of the game's own source in OBS, or of the whole program if the game has no source. */
+/** The picture shows the whole program if the game has no source of its own in OBS. */
 async function takeFrame() {
   const { sourceName } = status;
   const shot = await zorv.obs.live.screenshot({ ...(sourceName && { name: sourceName }), height: FRAME_HEIGHT });
