@@ -1,4 +1,3 @@
-/** Tests that the app leaves no process behind when it quits or is killed during a broadcast. */
 import { createServer } from 'node:net';
 import { once } from 'node:events';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
@@ -13,7 +12,6 @@ let service: Service;
 let sinks: Sink[];
 let app: App;
 
-/** Starts a broadcast to two platforms before each test, and freezes the ffmpeg that sends to one of them. */
 beforeEach(async () => {
   service = await startService();
   sinks = [await startSink(), await startSink()];

@@ -1,7 +1,3 @@
-/**
- * Tests that the app doesn't go on air by itself if the streamer has stopped the broadcast and restarted the app, and
- * the streamer's OBS then sends its picture again.
- */
 import { expect, onTestFinished, test } from 'vitest';
 import { sleep } from '#platform/os/sleep.ts';
 import { startService } from '../../dev/service/service.ts';

@@ -1,4 +1,3 @@
-/** Tests that the streamer signs in once, in their own browser, and stays signed in after a restart of the app. */
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
@@ -24,7 +23,7 @@ test("after a sign-in in the browser the app's pages and requests are signed in,
     return opened.length > 0 && opened;
   });
   expect(await app.ask('location.pathname')).toBe('/app');
-  await fetch(address); // Opens the sign-in page, as the streamer's browser would.
+  await fetch(address); // As the streamer's browser would.
 
   await eventually(async () => expect(await statusOf(app, '/api/account/')).toBe(200));
   // Chromium writes a new cookie to the disk within 30 seconds. If it ends before, it sometimes loses the cookie.
@@ -50,8 +49,7 @@ test('links to other sites open in the browser, and links that would start a pro
   );
   expect(await app.run(({ windows }) => windows.all().length)).toBe(1);
 
-  // Checks that links also open in the browser if they are clicked in a window that a page has opened. Such a window
-  // can show a chat, in which viewers post links.
+  // A window that a page has opened can show a chat, in which viewers post links.
   await app.ask('open("/app/streaming"); 0');
   await eventually(async () => expect(await app.ask('location.pathname')).toBe('/app/streaming'));
   await app.ask('open("https://site.example/b"); 0');

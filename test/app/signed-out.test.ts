@@ -1,4 +1,3 @@
-/** Tests what becomes of the streamer's OBS if the service can't say who is signed in, and if nobody is. */
 import { expect, onTestFinished, test } from 'vitest';
 import { startService } from '../../dev/service/service.ts';
 import { startSink } from '../../dev/sinks/sink.ts';

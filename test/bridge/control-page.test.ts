@@ -1,4 +1,3 @@
-/** Tests that a streamer can watch and control a real broadcast with the buttons of the app's page. */
 import { expect, onTestFinished, test } from 'vitest';
 import { startService } from '../../dev/service/service.ts';
 import { startSink } from '../../dev/sinks/sink.ts';
@@ -18,13 +17,12 @@ test('the streamer can watch, stop and restart the broadcast on the page', async
   const pressButton = () => app.ask('broadcast.click()');
 
   await eventually(async () => expect(await app.ask('document.body.innerText')).toMatch(/Ready\s+Go Live/), START);
-  // Presses Go Live while no source sends a picture. The app must refuse, and the page must show the reason.
+  // No source sends a picture yet, so the app must refuse.
   await pressButton();
   await pageSays(/Ready\s+Go Live\s+(no scenes|the studio is not installed)/);
   const picture = publishTestPicture(app.ingestUrl, { size: '640x360' });
   onTestFinished(() => picture.stop());
-  // Checks that the page still shows why the app has refused the Go Live. Only another press of the button removes the
-  // message.
+  // The page still shows why the app has refused. Only another press of the button removes the message.
   await pageSays(/Live\s+Stop\s+(no scenes|the studio is not installed)[^]*Twitch\s+\d\.\d Mbit\/s\s+Receiving/);
   await pageSays(/You are live/);
 

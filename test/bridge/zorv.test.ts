@@ -1,4 +1,4 @@
-/** Tests the functions of the object `zorv`, with which the service's pages reach the app. */
+/** The service's pages reach the app by the object `zorv`. */
 import { fileURLToPath } from 'node:url';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { ChromiumWindow } from '#platform/shell/chromium/window.ts';
@@ -6,10 +6,7 @@ import { eventually } from '../support/eventually.ts';
 import { createTestShell, type TestShell } from '../shell/start-shell.ts';
 import { startWebSite, type WebSite } from '../shell/web-site.ts';
 
-/**
- * The functions of `zorv` that pass no argument on to the app. The lists below name the functions that pass one or
- * more.
- */
+/** These functions pass no argument on to the app. The lists below name the functions that pass one or more. */
 const NOTHING = `appVersion desktop.state streamerMode.open cloudStudio.takeover cloudStudio.cancelGoLive irl.start
   irl.stop streaming.snapshot streaming.stopFanOut streaming.clearSummary delay.state delay.drain delay.cutNow
   studio.start studio.arm studio.stop studio.status studio.scenes studio.previewFrame studio.previewPopout
@@ -53,7 +50,7 @@ const CHANNELS: Readonly<Record<string, string>> = {
 
 type Expectation = [member: string, received: readonly [withTwoArguments: unknown, withoutArguments: unknown]];
 
-/** What the app must receive when a page calls the functions of the object `zorv`. */
+/** What the app must receive when a page calls each function with two arguments and with none. */
 const EXPECTED: readonly Expectation[] = [
   ...NOTHING.split(/\s+/).map((member): Expectation => [member, [undefined, undefined]]),
   ...THE_FIRST.split(/\s+/).map((member): Expectation => [member, [{ a: 1 }, undefined]]),

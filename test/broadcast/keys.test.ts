@@ -1,7 +1,4 @@
-/**
- * Tests that no stream key appears in the log or in a window, even if a server refuses the broadcast and ffmpeg's error
- * message contains the key.
- */
+/** If a server refuses the broadcast, ffmpeg's error message contains the stream key. */
 import { expect, onTestFinished, test } from 'vitest';
 import { startSink } from '../../dev/sinks/sink.ts';
 import { eventually } from '../support/eventually.ts';

@@ -1,4 +1,3 @@
-/** Tests that viewers notice nothing if the app's main process hangs for five seconds during a broadcast. */
 import { expect, onTestFinished, test } from 'vitest';
 import { startService } from '../../dev/service/service.ts';
 import { startSink } from '../../dev/sinks/sink.ts';

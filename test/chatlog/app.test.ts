@@ -1,4 +1,3 @@
-/** Tests in the whole app that a page can copy the chat into the archive on this PC and search it there. */
 import { fileURLToPath } from 'node:url';
 import { expect, onTestFinished, test } from 'vitest';
 import { createArchiveThread } from '../../desktop/main/chatlog/archive-thread.ts';

@@ -1,7 +1,4 @@
-/**
- * Copies the chat from the service into an archive again and again until it is killed. A test runs this program twice
- * at the same time, with a single archive.
- */
+/** Copies the chat into an archive until it is killed. A test runs this program twice at once, with one archive. */
 import { setTimeout as sleep } from 'node:timers/promises';
 import { createAccount } from '../../desktop/main/app/account.ts';
 import { createArchiver } from '../../desktop/main/chatlog/archiver.ts';

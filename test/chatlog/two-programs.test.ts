@@ -1,7 +1,4 @@
-/**
- * Tests that a chat archive stays complete when two programs write to it, the disk fills up, and one of the programs
- * hangs or dies.
- */
+/** Two programs write to the same chat archive, while the disk fills up, and one of the programs hangs or dies. */
 import { execFileSync, fork, type ChildProcess } from 'node:child_process';
 import * as fs from 'node:fs';
 import { join } from 'node:path';
@@ -17,8 +14,8 @@ import { eventually } from '../support/eventually.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
 
 /**
- * Two programs in this test write to the same chat archive. Their clocks run this many times faster, so that a program
- * that hangs loses its right to write after a second, not after a minute.
+ * The programs' clocks run this many times faster, so that a program that hangs loses its right to write after a
+ * second, not after a minute.
  */
 const SPEED = 60;
 const LEASE_MS = 60_000 / SPEED;
@@ -31,7 +28,6 @@ function startProgram(service: Service, disk: string): ChildProcess {
   return program;
 }
 
-/** Makes viewers write in the streamer's chat without a pause. */
 function startChat(service: Service): readonly ChatArchiveRow[] {
   const rows: ChatArchiveRow[] = [];
   const say = () => {
@@ -65,18 +61,17 @@ test.skipIf(process.getuid?.() !== 0)('the archive contains each message exactly
   const programs = [startProgram(service, disk), startProgram(service, disk)];
   await nextPull(service);
 
-  // Fills the disk almost completely, so that writing to the chat archive fails halfway.
+  // On an almost full disk, writing to the chat archive fails halfway.
   const filler = join(disk, 'filler');
   const file = fs.openSync(filler, 'w');
-  // Writes to the test's own small disk until the disk is full. `room` is the number of bytes that were free.
+  // The write ends when the disk is full, so `room` is the number of bytes that were free.
   const room = fs.writeSync(file, Buffer.alloc(4 * 1024 * 1024));
   fs.ftruncateSync(file, room - 2 * 4096);
   fs.closeSync(file);
   await sleep(1000);
   fs.rmSync(filler);
 
-  // Freezes one of the two programs that write to the chat archive, while it waits for a slow answer of the service.
-  // The other program must then continue to write.
+  // One program freezes while it waits for a slow answer of the service. The other program must then continue to write.
   service.troubles.set(EXPORT, { delayMs: 150 });
   const pid = await nextPull(service);
   const [stopped, other] = programs[0]?.pid === pid ? programs : programs.toReversed();

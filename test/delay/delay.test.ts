@@ -1,7 +1,3 @@
-/**
- * Tests that viewers see every frame as late as the stream delay says, and that their stream doesn't break when the
- * streamer changes the delay. The broadcast goes to a platform or to the cloud relay.
- */
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
 import type { ReceivedStream } from '../../dev/sinks/received-stream.ts';
@@ -16,14 +12,11 @@ const CONFIRMED = { jumpCutConfirmed: true };
 const FPS = 30;
 const PICTURE = { size: '640x360', fps: FPS, refs: 4 };
 
-/**
- * Splits the numbers of the received frames into runs without a gap. A run ends where frames are missing or viewers saw
- * the card.
- */
+/** Splits the frames' numbers into runs. A run ends where frames are missing or viewers saw the card. */
 function stretches(frames: readonly number[]): number[][] {
   const found: number[][] = [];
   frames.forEach((frame, at) => {
-    if (frame === 0) return; // Skips frames of the card. They have the number 0.
+    if (frame === 0) return; // Frames of the card have the number 0.
     if (frames[at - 1] === frame - 1) found.at(-1)?.push(frame);
     else found.push([frame]);
   });
@@ -32,10 +25,7 @@ function stretches(frames: readonly number[]): number[][] {
 
 const lost = (before: number[] = [], after: number[] = []) => (after[0] ?? 0) - (before.at(-1) ?? 0) - 1;
 
-/**
- * Asks the app every half second how long the delay is. Leaves out answers around a change, because viewers may get the
- * old or the new delay then.
- */
+/** Leaves out answers around a change, because viewers may get the old or the new delay then. */
 function watchDelay({ streaming }: DelayedPlane) {
   const told: { at: number; sec: number }[] = [];
   const timer = setInterval(() => {
@@ -47,10 +37,7 @@ function watchDelay({ streaming }: DelayedPlane) {
   return { settled, stop: () => clearInterval(timer) };
 }
 
-/**
- * Finds the frame that reached viewers at the given time, and returns by how many seconds the app had delayed this
- * frame. Returns undefined if viewers saw the card.
- */
+/** By how many seconds the app had delayed the frame that reached viewers at `time`. Undefined if they saw the card. */
 function latenessAt(time: number, frames: readonly number[], { pictureTimes }: ReceivedStream): number | undefined {
   const dueAt = (at: number) => (pictureTimes[at] ?? 0) - ((frames[at] ?? 0) * 1000) / FPS;
   const undelayed = Math.min(...frames.slice(0, FPS).map((_, at) => dueAt(at)));
@@ -100,8 +87,7 @@ test(
         return seen === undefined ? [] : [Math.abs(seen - sec)];
       });
       expect(errorsSec.length).toBeGreaterThan(12);
-      // Allows an error of 1.5 s: the delay may differ by the time between two key frames, and the app rounds it to
-      // whole seconds.
+      // The delay may differ by the time between two key frames, and the app rounds it to whole seconds.
       expect(Math.max(...errorsSec)).toBeLessThan(1.5);
     };
     await Promise.all([changeDelay('platforms'), changeDelay('relay')]);
@@ -161,7 +147,7 @@ test('when OBS stops while the delay still fills up, viewers see all of its pict
     const [live, held, ...others] = stretches(frames);
     expect([errors, others]).toEqual([[], []]);
     expect(lost(live, held)).toBeLessThanOrEqual(FPS);
-    // Allows a few missing frames at the end: ffmpeg may have counted a frame that it didn't send any more.
+    // ffmpeg may have counted a frame that it didn't send any more.
     expect(lost(held, [obs.frame()])).toBeLessThan(FPS / 10);
   };
   await Promise.all([endEarly('platforms'), endEarly('relay')]);

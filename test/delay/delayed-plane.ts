@@ -7,19 +7,12 @@ import { eventually } from '../support/eventually.ts';
 import { startMediaPlane, type MediaPlane } from '../support/media-plane.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
 
-/**
- * The way of the picture: from the streamer's OBS straight to the platforms, from the streamer's OBS to the relay, or
- * from the hidden OBS to the platforms (`studio`).
- */
+/** From the streamer's OBS to the platforms or to the relay, or from the hidden OBS to the platforms (`studio`). */
 export type Way = 'platforms' | 'relay' | 'studio';
 
 export interface DelayedPlane extends MediaPlane {
-  /**
-   * The streams that have arrived at the platform, or at the relay if the broadcast goes through a relay. The oldest
-   * stream comes first.
-   */
+  /** What has arrived at the platform, or at the relay if the broadcast goes there. Oldest first. */
   readonly streams: () => readonly ReceivedStream[];
-  /** Waits until viewers see the stream with a delay of this many seconds. */
   readonly untilDelayIs: (sec: number) => Promise<unknown>;
 }
 

@@ -1,4 +1,4 @@
-/** Creates drives that run full or become slow in the middle of a test. The test needs root rights to mount them. */
+/** Drives that run full or become slow in the middle of a test. To mount them, the test needs root rights. */
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, readFileSync, rmdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -12,17 +12,17 @@ const BLOCK_GROUPS = '/sys/fs/cgroup/blkio';
 function mount(folder: string, ...args: string[]): void {
   mkdirSync(folder, { recursive: true });
   execFileSync('mount', [...args, folder]);
-  // Removes the drive after the test, even if the media process still has one of its files open.
+  // The media process may still have one of the drive's files open.
   onTestFinished(() => void execFileSync('umount', ['--lazy', folder]));
 }
 
-/** Creates a drive. Returns a function that shrinks the drive to 64 MB, which is less than the delay needs. */
+/** Returns a function that shrinks the drive to 64 MB, which is less than the delay needs. */
 export function mountSmallDrive(folder: string): () => void {
   mount(folder, '-t', 'tmpfs', '-o', 'size=4g', 'tmpfs');
   return () => void execFileSync('mount', ['-o', 'remount,size=64m', folder]);
 }
 
-/** Creates a drive. Returns a function that limits how fast a process can write to the drive. */
+/** Returns a function that limits how fast a process can write to the drive. */
 export function mountSlowDrive(folder: string): (pid: number, bytesPerSec: number) => void {
   const image = join(temporaryFolder(), 'drive');
   execFileSync('truncate', ['-s', '4G', image]);

@@ -1,7 +1,3 @@
-/**
- * Tests that faults during a delayed broadcast cost viewers as little as possible, and that the delay never ends
- * without a message to the streamer.
- */
 import { readdirSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -14,7 +10,7 @@ import { canMount, mountSlowDrive, mountSmallDrive } from './drives.ts';
 vi.spyOn(console, 'log').mockReturnValue();
 
 const PATIENT = { timeoutMs: 30_000 };
-/** The longest gap in a stream that viewers don't notice, in ms. */
+/** Viewers don't notice a gap of this length. */
 const UNNOTICED_MS = 300;
 
 async function startBroadcast(way: Way, picture: TestPictureOptions = {}) {
@@ -30,7 +26,6 @@ async function startBroadcast(way: Way, picture: TestPictureOptions = {}) {
     await eventually(() => (plane.streams()[0]?.keyFrames ?? 0) > 1);
     expect(await plane.streaming.setDelay(sec)).toMatchObject({ ok: true });
   };
-  /** Checks that viewers still get the broadcast, and that their stream was never interrupted. */
   const goesOn = async () => {
     const [stream, ...others] = plane.streams();
     const before = stream?.keyFrames ?? 0;
@@ -58,8 +53,7 @@ test('the broadcast continues without a delay if the folder with the delayed par
   const { streaming, bufferDir, begin, isIn, goesOn } = await startBroadcast('platforms');
   await begin(6);
   await isIn('live');
-  // Renames the folder with the delayed part of the broadcast. It can't be deleted, because the app writes more files
-  // into it at the same time.
+  // The folder can't be deleted, because the app writes more files into it at the same time.
   renameSync(bufferDir, `${bufferDir}-elsewhere`);
   await isIn('off');
   expect((await streaming.delayState()).unavailableReason).toBe('spool-full');

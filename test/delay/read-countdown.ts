@@ -1,7 +1,4 @@
-/**
- * Reads which number a countdown shows in a recording. For this purpose it draws all numbers itself and compares the
- * pictures.
- */
+/** Reads which number a countdown shows in a recording: draws all numbers itself and compares the pictures. */
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
 import { fontForFilter, resolveFontFile } from '../../desktop/media/delay/cards/countdown.ts';
@@ -12,10 +9,9 @@ const TEXT_TOP = 0.78;
 const DIGITS = `crop=${WIDTH}:${HEIGHT}:(iw-${WIDTH})/2:ih*${TEXT_TOP}-5,format=gray`;
 const WHITE = 170;
 
-/** Returns the part of the picture that shows the countdown, for each frame that `filter` selects. */
+/** The part of the picture with the countdown, for each frame that `filter` selects. */
 async function textsOf(input: readonly string[], filter: string, cwd?: string): Promise<Uint8Array[]> {
-  // Keeps ffmpeg from dropping and repeating frames. The older ffmpeg of the tests on Windows has another name for this
-  // option.
+  // The tests on Windows use an older ffmpeg, which has another name for this option.
   const asTheyCome = [process.platform === 'win32' ? '-vsync' : '-fps_mode', 'passthrough'];
   const output = [...asTheyCome, '-f', 'rawvideo', 'pipe:1'];
   const args = ['-v', 'error', '-nostdin', ...input, '-vf', `${filter},${DIGITS}`, ...output];
@@ -24,7 +20,7 @@ async function textsOf(input: readonly string[], filter: string, cwd?: string): 
   return Array.from({ length: stdout.length / bytes }, (_, at) => stdout.subarray(at * bytes, (at + 1) * bytes));
 }
 
-/** Returns the seconds that the countdown shows in each of the given frames. */
+/** The seconds that the countdown shows in each of the given frames. */
 export async function readCountdown(
   file: string,
   frames: readonly number[],

@@ -1,4 +1,3 @@
-/** Tests that the app finds an installed game, makes the game report its state, and tells a page about it. */
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
@@ -28,7 +27,7 @@ test('CS2 reports its state to the app from the start of the game, also after a 
   const second = await startWatching(service, pc);
   game.play({ map: { name: 'de_dust2', phase: 'live' } });
   await eventually(() => expect(reports().at(-1)?.body).toMatchObject({ state: 'in_match', sessionId: 'de_dust2' }));
-  // Checks that the app doesn't ask for a restart of the game, because the game's config file existed already.
+  // The game's config file existed already, so the app must not ask for a restart of the game.
   expect(await second.status()).toMatchObject({ install: { cs2: { written: [], needsRestart: false } } });
   const cfg = readFileSync(join(pc.cs2, 'game/csgo/cfg/gamestate_integration_vesk.cfg'), 'utf8');
   const [, token = ''] = /"token" "([\w-]{32})"/.exec(cfg) ?? [];

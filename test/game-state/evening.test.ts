@@ -1,4 +1,3 @@
-/** Tests that the app reports each change in a game to the service. The games are simulated. */
 import { once } from 'node:events';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -17,7 +16,7 @@ import { freePort } from '../support/free-port.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
 import { laySteam } from '../../dev/games/steam-folder.ts';
 
-/** How many times faster the app's clock runs. The app then looks for running games four times a second. */
+/** How many times faster the app's clock runs, so that the app looks for running games four times a second. */
 const SPEED = 60;
 const built = (name: string) => fileURLToPath(new URL(`../../dist/${name}.js`, import.meta.url));
 
@@ -51,10 +50,7 @@ async function startEvening() {
   expect(await supervisor.start()).toEqual({ ok: true, listener: { ok: true } });
 
   const reports = () => service.requests.map(({ body }) => recordOf(body) as unknown as GameStateReport);
-  /**
-   * Returns what the app has reported to the service about the games, as short texts such as `cs2 menu`. Leaves out a
-   * report that is equal to the report before it.
-   */
+  /** The app's reports as short texts, such as `cs2 menu`. A repeated report is left out. */
   const news = () =>
     reports()
       .filter((report, index, all) => JSON.stringify(report) !== JSON.stringify(all[index - 1]))
@@ -71,7 +67,7 @@ async function startEvening() {
   return { pc, steam, supervisor, reports, news, looks, said, putClockBack, secret: identity.token };
 }
 
-/** Starts a stand-in for a game. The returned `say` tells the game what happens next in its match. */
+/** The returned `say` tells the game what happens next in its match. */
 async function play(pc: WindowsPc, process: string, ...game: string[]) {
   const child = pc.start(process, built('games'), game);
   onTestFinished(() => endProcess(child, 'SIGKILL'));
@@ -85,7 +81,7 @@ test(
   async () => {
     const { pc, steam, supervisor, reports, news, looks, said, putClockBack, secret } = await startEvening();
     const heard = (...expected: string[]) => eventually(() => expect(news().slice(-expected.length)).toEqual(expected));
-    /** Checks that the app sends nothing more about a closed game after it has looked for the game a few times. */
+    /** The app has to look a few times before it forgets a closed game. */
     const isForgotten = async () => {
       await looks(5);
       const { length } = reports();
@@ -140,7 +136,7 @@ test(
     expect(words('lcu')).toBe('Connected. Vesk is reading League of Legends from your game client.');
     for (const phase of ['WaitingForStats', 'EndOfGame', 'Lobby', 'ChampSelect']) league.say(phase);
     await heard('lol post_match window_open match_end', 'lol post_match', 'lol menu', 'lol pre_match');
-    // Ends League's match program, as League itself does after a match. League's client keeps running.
+    // League itself ends its match program after a match, while its client keeps running.
     await endProcess(match, 'SIGKILL');
     await looks(6);
     expect(supervisor.status().transport.lastSent).toMatchObject({ game: 'lol', state: 'pre_match' });
@@ -152,8 +148,7 @@ test(
     await heard('dota2 menu');
     dota2.say({ map: { game_state: 'DOTA_GAMERULES_STATE_GAME_IN_PROGRESS', matchid: '7700000001' } });
     await heard('dota2 menu', 'dota2 in_match');
-    // Opens CS2 during a match in Dota 2, and puts the PC's clock back by an hour. The app must go on reporting the
-    // match in Dota 2 in spite of both.
+    // Neither another game nor a clock that is put back by an hour may end the reports about the match in Dota 2.
     await looks(2);
     const idle = await play(pc, 'cs2.exe', 'cs2', steam.cs2);
     putClockBack(3_600_000);

@@ -1,4 +1,4 @@
-/** Tests that the app reads Fortnite's log file completely while the game writes, locks, empties and replaces it. */
+/** Fortnite writes, locks, empties and replaces its log file while the app reads it. */
 import { once } from 'node:events';
 import * as fs from 'node:fs';
 import { setTimeout as sleep } from 'node:timers/promises';

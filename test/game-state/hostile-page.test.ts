@@ -1,7 +1,3 @@
-/**
- * Tests that the app still receives the reports of a game and answers its own pages while a hostile web page floods it
- * with requests.
- */
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -14,17 +10,11 @@ import { START } from '../support/app.ts';
 import { eventually } from '../support/eventually.ts';
 import { layGamingPc, startWatching } from './start-app.ts';
 
-/**
- * How long the test measures the app's answers while the hostile page sends requests, in ms. The variable FLOOD_MS sets
- * a longer time, which is more reliable.
- */
+/** The variable FLOOD_MS sets a longer time, which is more reliable. */
 const FLOOD_MS = Number(process.env.FLOOD_MS) || 3000;
 const timeout = FLOOD_MS + 60_000;
 
-/**
- * Returns the script of the hostile page. The script sends nested lists of 256 KB to the app without a pause. It uses
- * 14 host names for this PC, because a browser sends only six requests at a time to each host name.
- */
+/** The page uses 14 host names for this PC, because a browser sends only six requests at a time to each host name. */
 const flood = (port: number) => `
   const body = '['.repeat(131000) + ']'.repeat(131000);
   globalThis.posts = 0;
@@ -38,7 +28,7 @@ const flood = (port: number) => `
     for (let at = 0; at < 6; at++) void post('http://h' + host + '.localhost:${port}/gsi');
   }`;
 
-/** Returns a script that measures for `ms` milliseconds how fast the app answers its own page. */
+/** Measures how fast the app answers its own page. */
 const appTimes = (ms: number) => `(async () => {
   const times = [];
   for (const end = performance.now() + ${ms}; performance.now() < end; ) {
@@ -88,8 +78,7 @@ test(
       const times = ((await app.ask(appTimes(ms))) as number[]).toSorted((a, b) => a - b);
       return times[Math.floor(times.length * 0.99)] ?? Infinity;
     };
-    // Measures the slowest answers three times and keeps the best of the three results, because other programs can slow
-    // this machine down.
+    // The best of three results counts, because other programs can slow this machine down.
     let slowest = Infinity;
     for (let part = 0; part < 3; part++) slowest = Math.min(slowest, await slowestOf(FLOOD_MS / 3));
 

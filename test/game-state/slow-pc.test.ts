@@ -1,4 +1,3 @@
-/** Tests that the app installs its config file for a game even if a disk hangs and Windows' registry doesn't answer. */
 import { execFileSync } from 'node:child_process';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -18,8 +17,7 @@ test("the app sets up a game even if the registry hangs and a disk doesn't answe
   const silent = join(folder, 'Silent');
   laySteam(join(silent, 'Steam'), silent);
   const asked = join(folder, 'asked');
-  // Replaces Windows' reg.exe with a script that doesn't answer for a minute. On Linux, the whole Windows path is the
-  // script's file name.
+  // Stands in for Windows' reg.exe. On Linux, the whole Windows path is the script's file name.
   writeFileSync(join(folder, 'C:\\Windows\\System32\\reg.exe'), `#!/bin/sh\necho >>${asked}\nexec sleep 60\n`, {
     mode: 0o755,
   });

@@ -1,4 +1,4 @@
-/** Starts the whole app for a test, with folders that look as if the game CS2 were installed on this PC. */
+/** Starts the whole app on a PC that looks as if the game CS2 were installed. */
 import { join } from 'node:path';
 import type { GameStateStatus } from '#protocol/game-state.ts';
 import type { Service } from '../../dev/service/service.ts';
@@ -9,7 +9,7 @@ import { laySteam } from '../../dev/games/steam-folder.ts';
 
 export interface GamingPc {
   readonly folder: string;
-  /** The folder in which CS2 is installed. It lies outside Steam's main folder. */
+  /** CS2 is installed outside Steam's main folder. */
   readonly cs2: string;
 }
 
@@ -19,10 +19,10 @@ export function layGamingPc(): GamingPc {
   return { folder, cs2 };
 }
 
-/** Starts the app. Resolves when games can report their state to the app. */
+/** Resolves when games can report their state to the app. */
 export async function startWatching(service: Service, { folder }: GamingPc) {
   const app = await startApp({ service, folder });
-  // Shortens the 25 s after which the app begins to look for games, so that it begins at once.
+  // The app begins to look for games after 25 s. Here it begins at once.
   await app.run(() => {
     const { setTimeout } = globalThis;
     const soon = (run: () => void, ms: number, ...args: []) => setTimeout(run, ms === 25_000 ? 0 : ms, ...args);

@@ -1,7 +1,4 @@
-/**
- * Tests the PowerShell scripts that ask Windows which programs run. Without Windows, the test can only check their
- * syntax.
- */
+/** Without Windows, the test can only check the syntax of the PowerShell scripts. */
 import { execFileSync } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -13,7 +10,7 @@ import { temporaryFolder } from '../support/temporary-folder.ts';
 test('both scripts and the C# class in one of them have no syntax errors', async () => {
   for (const script of [buildPresencePsScript(), buildForegroundPsScript()]) {
     expect(await powershellErrors(script)).toEqual([]);
-    // Checks that the script contains no double quotes, which would have to be escaped on the command line.
+    // Double quotes would have to be escaped on the command line.
     expect(script).not.toContain('"');
   }
   const [, source = ''] = /'([^']+)'/.exec(buildForegroundPsScript()) ?? [];

@@ -1,6 +1,6 @@
 /**
- * Tests the PowerShell script with which the app controls Windows' media players. Without Windows, the test can only
- * check its syntax and how it changes volumes. `try-on-windows.mjs` tests the rest on a Windows PC.
+ * Without Windows, the tests can only check the script's syntax and how it changes volumes. `try-on-windows.mjs` tests
+ * the rest on a Windows PC.
  */
 import { execFile } from 'node:child_process';
 import { readFileSync, writeFileSync } from 'node:fs';
@@ -16,8 +16,7 @@ const here = (path: string) => fileURLToPath(new URL(path, import.meta.url));
 const script = readFileSync(here('../../desktop/main/local-media/helper/media-local-helper.ps1'), 'utf8');
 
 test('the script has no syntax errors', async () => {
-  // Removes the names of Windows Runtime types before the check, because the test's PowerShell grammar doesn't know
-  // them.
+  // The test's PowerShell grammar doesn't know the names of Windows Runtime types.
   expect(await powershellErrors(script.replace(/, [\w.]+, ContentType = WindowsRuntime\]/g, ']'))).toEqual([]);
 });
 
@@ -26,7 +25,7 @@ test("the script reads and changes the volume of programs through Windows' Core 
   const source = /^\$mixerSource = @'\n(.+?)^'@/ms.exec(script)?.[1] ?? expect.fail('the script has no mixer');
   writeFileSync(join(folder, 'mixer.cs'), source);
   const inFolder = { cwd: folder, env: { ...process.env, LD_LIBRARY_PATH: folder }, timeout: 30_000 };
-  // gcc doesn't know some keywords in the header files of Windows, so the test replaces these keywords.
+  // gcc doesn't know some keywords in the header files of Windows.
   const words = ['_WIN64', '_WIN32', 'WIN32', '__int64=long long', '__cdecl=', '__stdcall=', '__declspec(x)='];
   const headers = ['-I/usr/share/mingw-w64/include', ...words.map((word) => `-D${word}`)];
   const library = ['-shared', '-fPIC', '-fvisibility=hidden', '-fshort-wchar', '-Wl,--defsym=CoCreateInstance=create'];

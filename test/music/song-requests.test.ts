@@ -1,4 +1,3 @@
-/** Tests that the app pauses the streamer's music while the service plays a song that a viewer has requested. */
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
 import { startService, type Service } from '../../dev/service/service.ts';
@@ -7,7 +6,7 @@ import { eventually, TIMED } from '../support/eventually.ts';
 import { freeze } from '../support/freeze.ts';
 import { type Music, startMusic } from './streamers-music.ts';
 
-/** The length of each song, in seconds. The app looks for song requests every 5 s, so a song must last longer. */
+/** The app looks for song requests every 5 s, so a song must last longer. */
 const SONG_S = 10;
 const EARLY_S = 3;
 
@@ -35,8 +34,7 @@ test(
       service.state.waitingRequests.push({ title: `Request ${count}`, seconds: 2 });
       await eventually(() => service.state.playedRequests.length === count, { timeoutMs: 20_000 });
       const position = await music.position();
-      // Calculates how far the player is from the end of a song. On a busy PC the app pauses it a moment late, when the
-      // next song has just begun.
+      // On a busy PC, the app pauses the player a moment late, when the next song has just begun.
       const toSongEnd = Math.min(Math.abs(position), Math.abs(SONG_S - position));
       expect(toSongEnd).toBeLessThanOrEqual(1.5);
       await sleep(500);

@@ -9,12 +9,12 @@ import { temporaryFolder } from '../support/temporary-folder.ts';
 const run = promisify(execFile);
 
 export interface Music {
-  /** The environment variables with which the app finds the music player and the sound server. */
+  /** With these variables the app finds the music player and the sound server. */
   readonly env: Readonly<Record<string, string>>;
   readonly isPlaying: () => Promise<boolean>;
-  /** Resolves with the position in the current song, in seconds. */
+  /** In the current song, in seconds. */
   readonly position: () => Promise<number>;
-  /** Resolves with the volume of the music player, in percent. */
+  /** In percent. */
   readonly volume: () => Promise<number>;
   readonly setVolume: (percent: number) => Promise<void>;
 }
@@ -28,10 +28,7 @@ export async function startMusic(songSeconds: number): Promise<Music> {
     const object = ['org.mpris.MediaPlayer2.mpv', '/org/mpris/MediaPlayer2', 'org.mpris.MediaPlayer2.Player'];
     return (await tell('busctl', '--user', 'get-property', ...object, name)).replace(/^\w+ /, '').trim();
   };
-  /**
-   * Resolves with the number by which the sound server knows the music player. The player comes first in the list,
-   * because it began to play before any page.
-   */
+  /** The sound server's number for the music player, which comes first because it began to play before any page. */
   const stream = async () => /^\d+/.exec(await tell('pactl', 'list', 'short', 'sink-inputs'))?.[0] ?? '';
   return {
     env: { ...desk.env, VESK_MEDIA_HELPER: fileURLToPath(new URL('../../dist/dev/media-helper.js', import.meta.url)) },

@@ -12,10 +12,7 @@ const args = ['-NoProfile', '-NonInteractive', '-NoLogo', '-ExecutionPolicy', 'B
 const helper = spawn(process.env.VESK_MEDIA_HELPER ?? 'powershell.exe', args, { stdio: ['pipe', 'pipe', 'inherit'] });
 helper.once('exit', (code) => console.log(code === 0 ? 'ok' : 'WRONG', 'ended with', code));
 
-/**
- * The messages that the app's helper script has sent.
- * @type {Record<string, any>[]}
- */
+/** The messages of the app's helper script. @type {Record<string, any>[]} */
 const frames = [];
 createInterface(helper.stdout).on('line', (line) => {
   const frame = JSON.parse(line);
@@ -24,7 +21,7 @@ createInterface(helper.stdout).on('line', (line) => {
 });
 
 /**
- * Waits for a message from the helper for which `isIt` returns true, and prints the message beside the text `what`.
+ * Waits for a message of the helper, and prints it beside the text `what`.
  * @param {string} what
  * @param {(frame: Record<string, any>) => unknown} isIt
  */
@@ -42,10 +39,7 @@ async function see(what, isIt) {
 }
 
 let id = 0;
-/**
- * Sends a command to the helper script, and waits for the answer.
- * @param {Record<string, unknown>} command
- */
+/** @param {Record<string, unknown>} command */
 function ask(command) {
   id += 1;
   const asked = id;

@@ -1,4 +1,3 @@
-/** Tests the functions with which the app's pages read and change the scenes of a running OBS. */
 import { afterEach, expect, test } from 'vitest';
 import { createObsControls } from '../../desktop/main/managed-obs/live/obs-controls.ts';
 import { obsHandlers } from '../../desktop/main/managed-obs/live/handlers.ts';

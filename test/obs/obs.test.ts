@@ -42,7 +42,7 @@ test('the OBS for tests opens scenes with inputs that only Windows has, and save
 });
 
 test('the OBS for tests stays invisible on a desktop, unless a variable asks for its window', async () => {
-  // Names a display that doesn't exist. OBS can start only if it opens no window there.
+  // This display doesn't exist, so OBS can start only if it opens no window there.
   vi.stubEnv('DISPLAY', ':4321');
   onTestFinished(() => void vi.unstubAllEnvs());
   obs = await startObs({ base: temporaryFolder() });

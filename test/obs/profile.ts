@@ -1,26 +1,23 @@
-/** Writes the files that OBS reads at its start: its settings, the address to which it streams, and its scenes. */
+/** Writes the files that OBS reads at its start. */
 import { join } from 'node:path';
 import { lay } from '../support/temporary-folder.ts';
 
-/** The settings in OBS's file `basic.ini`, by section and name. */
+/** OBS's file `basic.ini`, by section and name. */
 export type ProfileSettings = Readonly<Record<string, Readonly<Record<string, string | number | boolean>>>>;
 
-/** The address to which OBS streams. `key` is the part after the last slash. */
+/** `key` is the part of the address after the last slash. */
 export interface StreamTarget {
   readonly server: string;
   readonly key: string;
 }
 
-/** The content of a file in which OBS saves scenes and their sources. */
+/** The file in which OBS saves scenes and their sources. */
 export interface SceneCollection {
   readonly name: string;
   readonly [key: string]: unknown;
 }
 
-/**
- * The settings with which OBS needs the least processor time: a picture of 1280x720, 30 frames and one key frame a
- * second.
- */
+/** OBS needs the least processor time with these settings. */
 const lightest: ProfileSettings = {
   Video: { BaseCX: 1280, BaseCY: 720, OutputCX: 1280, OutputCY: 720, FPSType: 0, FPSCommon: 30 },
   Output: { Mode: 'Simple' },
@@ -35,7 +32,7 @@ function iniText(settings: ProfileSettings): string {
   return `${lines.join('\n')}\n`;
 }
 
-/** Writes the settings of OBS into a folder. OBS uses the lightest settings where `settings` has no value. */
+/** Where `settings` has no value, OBS gets the lightest settings. */
 export function writeProfile(base: string, name: string, settings: ProfileSettings, stream?: StreamTarget): void {
   const folder = join(base, 'config/obs-studio/basic/profiles', name);
   const merged: Record<string, ProfileSettings[string]> = { ...lightest, General: { Name: name } };

@@ -1,4 +1,3 @@
-/** Tests the setting with which the app's pages play a smaller copy of the program, which needs less processor time. */
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { eventually } from '../support/eventually.ts';
 import { probe } from '../support/media.ts';

@@ -1,7 +1,3 @@
-/**
- * Tests that a page shows the streamer what viewers get: the video, or one picture after the other if the page can't
- * play the video.
- */
 import { createServer } from 'node:net';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { startService, type Service } from '../../dev/service/service.ts';
@@ -16,8 +12,7 @@ const KEY_FRAME_EVERY_MS = 1000;
 
 let service: Service;
 beforeEach(async () => {
-  // Gives the app a temporary folder of its own. Otherwise, several running copies of the app would overwrite each
-  // other's latest frame, because they all use the same file name.
+  // Several running apps would overwrite each other's latest frame, because they all use the same file name.
   vi.stubEnv('TMPDIR', temporaryFolder());
   service = await startService();
   service.state.isPreviewShown = true;

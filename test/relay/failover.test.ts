@@ -1,6 +1,3 @@
-/**
- * Tests that a broadcast moves to another relay when its relay fails, and moves back when the first relay works again.
- */
 import { randomInt } from 'node:crypto';
 import { expect, onTestFinished, test } from 'vitest';
 import { startSink } from '../../dev/sinks/sink.ts';
@@ -12,7 +9,7 @@ const KEY = 'relay_secret_0815';
 const FLV_TAG_BYTES = 15;
 
 test('another relay takes over, and the first relay gets the broadcast back when it works again', async () => {
-  // Picks random local addresses, because another test run on this machine may use the same port.
+  // Another test run on this machine may use the same port.
   const network = `127.0.${randomInt(1, 255)}`;
   const [firstHost, secondHost] = [`${network}.2`, `${network}.3`];
   const [first, second] = [

@@ -1,4 +1,3 @@
-/** Tests that a broadcast over the cloud relay comes back after the PC had no network for a while. */
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
 import { startSink } from '../../dev/sinks/sink.ts';

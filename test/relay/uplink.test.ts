@@ -1,4 +1,4 @@
-/** Tests that the relay and the cloud studio get the program with several audio tracks. */
+/** The program on its way to the relay and the cloud studio, with several audio tracks. */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { createWriteStream, readFileSync } from 'node:fs';
@@ -26,7 +26,7 @@ function runFfmpeg(args: string) {
   return ffmpeg;
 }
 
-/** Sends a picture with three audio tracks to the app, as the app's hidden OBS does. */
+/** As the hidden OBS does, with three audio tracks. */
 function publishMultitrack(): void {
   const input = '-re -f lavfi -i testsrc2=size=320x180:rate=30 -re -f lavfi -i sine=sample_rate=48000';
   const encode = '-map 0 -map 1 -map 1 -map 1 -c:v libx264 -preset ultrafast -g 30 -c:a aac -f mpegts';
@@ -48,10 +48,7 @@ async function goLive(relayStatus: object): Promise<MediaPlane> {
   return plane;
 }
 
-/**
- * Returns whether a program listens on the port. Reads Linux's list of connections, because a connection to the port
- * would disturb the program.
- */
+/** Reads Linux's list of connections, because a connection to the port would disturb the program that listens there. */
 function isListenedOn(port: number): boolean {
   const address = `:${port.toString(16).toUpperCase().padStart(4, '0')}`;
   return readFileSync('/proc/net/tcp', 'latin1').includes(`${address} 00000000:0000 0A`);
@@ -96,9 +93,7 @@ test('the app first tells the relay its key and the number of audio tracks, and 
 
 test('a cloud studio gets all audio tracks, also after it has been away', async () => {
   const rtspPort = await freePort();
-  /**
-   * Receives two seconds of the stream, as a cloud studio would. Resolves with the number of video and audio tracks.
-   */
+  /** Plays the cloud studio for two seconds. Resolves with the number of video and audio tracks. */
   const receive = async () => {
     const file = join(temporaryFolder(), 'pod.ts');
     const url = `rtsp://127.0.0.1:${rtspPort}/live/${KEY}mt`;

@@ -1,4 +1,3 @@
-/** Tests with the real ffmpeg that the app can encode a smaller copy of the picture in each video format. */
 import { execFile } from 'node:child_process';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
@@ -19,7 +18,7 @@ beforeAll(async () => {
 });
 
 test.each([
-  // Writes HEVC and AV1 to a Matroska file, because ffmpeg before version 6.1 can't write them to FLV.
+  // ffmpeg before version 6.1 can't write HEVC and AV1 to FLV.
   { codec: 'hevc', format: 'matroska' },
   { codec: 'AV1', format: 'matroska' },
   { codec: 'H264', format: 'flv' },

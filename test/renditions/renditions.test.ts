@@ -1,7 +1,3 @@
-/**
- * Tests that the app encodes a smaller picture only once for all platforms that want it. All other platforms get the
- * original picture.
- */
 import { execFile } from 'node:child_process';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
@@ -18,7 +14,7 @@ function setWishes({ service }: MediaPlane, wishes: readonly object[]): void {
   service.state.destinations = service.state.destinations.map((row, index) => ({ ...row, ...wishes[index] }));
 }
 
-/** Returns whether the installed ffmpeg can send HEVC, which needs version 6.1. */
+/** ffmpeg can send HEVC from version 6.1 on. */
 async function canSendHevc(): Promise<boolean> {
   const args = '-v error -f lavfi -i testsrc2=size=320x180 -frames:v 1 -c:v libx265 -f flv -y'.split(' ');
   return promisify(execFile)('ffmpeg', [...args, join(temporaryFolder(), 'try.flv')]).then(

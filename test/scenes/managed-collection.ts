@@ -1,4 +1,4 @@
-/** Converts the service's scenes to the format of OBS's files, with the same code as the app. */
+/** Converts the service's scenes to the format of OBS's files, with the app's own code. */
 import { buildCollection, type ObsCollection, type SceneOps } from '#shared/obs-import/to-collection.ts';
 import { compileScene } from '#shared/scene-compile/compile-scene.ts';
 import type { Scene } from '#shared/scene-schema/scene.ts';

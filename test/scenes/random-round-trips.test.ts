@@ -1,7 +1,3 @@
-/**
- * Writes random scenes to a file in OBS's format and reads them back. Tests that each scene is still valid, however odd
- * it is.
- */
 import { expect, test } from 'vitest';
 import { readCollectionSceneToModel } from '#shared/obs-import/obs-scene-read.ts';
 import { ADAPTERS, detectFormat } from '#shared/scene-io/index.ts';
@@ -22,10 +18,7 @@ function roundTrip(scene: Scene): Scene {
   return read;
 }
 
-/**
- * Returns the result of `validateScene` for a scene that was read from a file. For a scene without any source, returns
- * undefined, because the tests accept such a scene.
- */
+/** The tests also accept a scene without any source. */
 const validityOf = (scene: Scene) => (scene.sources.length === 0 ? undefined : validateScene(scene));
 
 test("a thousand random scenes are still valid after they were written and read, and don't change the second time", () => {

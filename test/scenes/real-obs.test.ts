@@ -1,6 +1,3 @@
-/**
- * Tests that the real OBS can open the scenes that the app writes, and that the app can read the scenes that OBS saves.
- */
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
@@ -22,7 +19,7 @@ const audio = { micLevel: 0.8, overlayLevel: 0.4 };
 const camera = { id: 'camera', type: 'camera', x: 0, y: 0, w: 1920, h: 1080, z: 0, visible: true } as const;
 const style = { font: 'Inter', size: 64, color: '#ffffff', bold: true, align: 'left', bg: 'transparent' };
 
-/** Returns a position and a size for the source number `z`. No two sources get the same values. */
+/** No two sources get the same position and size. */
 function placed(z: number) {
   return { x: 40 * z, y: 25 * z - 30, w: 301 + 10 * z, h: 177 + 10 * z, z, visible: true };
 }
@@ -38,9 +35,7 @@ const survivors: readonly SceneSource[] = [
   { id: 'speech', obsName: 'Speech', type: 'tts', overlayToken: 'tok_3', ...placed(6) },
 ];
 
-/**
- * Returns the source as the app reads it back from OBS's file. An overlay comes back as the address of its web page.
- */
+/** An overlay comes back from OBS's file as the address of its web page. */
 function afterTheTrip(source: SceneSource): object {
   if (!('overlayToken' in source)) return source;
   const { overlayToken, ...rest } = source;
@@ -121,7 +116,7 @@ function savedCollection(base: string): unknown {
   return JSON.parse(readFileSync(join(base, 'config/obs-studio/basic/scenes/VeskStream.json'), 'utf8'));
 }
 
-/** Returns the items of a scene in OBS. The lowest item comes first. */
+/** The lowest item comes first. */
 async function itemsInObs(connection: ObsProcess, sceneName: string) {
   const { sceneItems } = await connection.request('GetSceneItemList', { sceneName });
   return listOf(sceneItems)

@@ -1,7 +1,4 @@
-/**
- * Makes up scenes as OBS 29 saves them for a streamer, with groups, scenes within scenes, and sources that no longer
- * exist.
- */
+/** Scenes as OBS 29 saves them for a streamer, with groups, scenes within scenes, and sources that no longer exist. */
 
 const inputKinds = [
   { id: 'dshow_input', settings: { video_device_id: 'Cam Link 4K:usb-1', last_resolution: '1920x1080' } },
@@ -13,7 +10,7 @@ const inputKinds = [
   { id: 'wasapi_input_capture', settings: { device_id: 'default' } },
 ];
 
-/** Returns a source with all fields that OBS saves. OBS also stores scenes and groups as sources. */
+/** OBS also stores scenes and groups as sources. */
 function source(name: string, kind: { readonly id: string; readonly settings: object }) {
   return {
     balance: 0.5,
@@ -68,16 +65,12 @@ function item(name: string, id: number) {
 
 const names = (prefix: string, count: number) => Array.from({ length: count }, (_, index) => `${prefix} ${index + 1}`);
 
-/** Returns the ten scene files that a streamer may have after some years. One of them is larger than 5 MB. */
+/** What a streamer may have after some years. One of the files is larger than 5 MB. */
 export function tenCollections() {
   const others = Array.from({ length: 9 }, (_, index) => streamerCollection(`Game ${index}`, 20, 40));
   return [streamerCollection('Years of scenes', 160, 70), ...others];
 }
 
-/**
- * Returns a file of scenes. Each scene contains `itemCount` sources, a group, a source that no longer exists, and the
- * previous scene.
- */
 function streamerCollection(name: string, sceneCount: number, itemCount: number) {
   const sceneNames = names('Scene', sceneCount);
   const inputNames = names('Source', itemCount);

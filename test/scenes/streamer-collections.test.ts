@@ -6,7 +6,7 @@ test('ten files of scenes, one of them larger than 5 MB, are read in less than a
   const texts = tenCollections().map((collection) => JSON.stringify(collection));
   expect(texts[0]?.length).toBeGreaterThan(5_000_000);
 
-  // Measures processor time and not the passed time, because other tests run on this machine at the same time.
+  // Processor time and not the passed time, because other tests run on this machine at the same time.
   const start = process.cpuUsage();
   const parsed = texts.map((text) => parseObsCollection(JSON.parse(text)));
   const { user, system } = process.cpuUsage(start);

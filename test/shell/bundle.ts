@@ -3,7 +3,7 @@ import { join, parse } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
 
-/** Compiles the file `source` into `folder`. Returns the path of the JavaScript file. */
+/** Returns the path of the JavaScript file. */
 export async function bundle(source: URL, folder: string): Promise<string> {
   const path = fileURLToPath(source);
   const outfile = join(folder, `${parse(path).name}.cjs`);

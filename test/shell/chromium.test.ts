@@ -31,7 +31,6 @@ beforeAll(async () => {
   };
 });
 
-/** Gives access to the functions that only windows of Chromium have. */
 const own = (window: ShellWindow) => window as ChromiumWindow;
 
 beforeEach(() => {

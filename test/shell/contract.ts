@@ -9,11 +9,11 @@ import { eventually } from '../support/eventually.ts';
 import { freePort } from '../support/free-port.ts';
 import type { WebSite } from './web-site.ts';
 
-/** Everything that the checks in this file work with. Some of the functions differ between Electron and Chromium. */
+/** What the checks work with. Some of the functions differ between Electron and Chromium. */
 export interface Rig {
   readonly shell: Shell;
   readonly site: WebSite;
-  /** The path of the compiled file `sample-bridge.ts`, which runs in the windows. */
+  /** The compiled file `sample-bridge.ts`, which runs in the windows. */
   readonly bridgeScript: string;
   readonly echoProcess: string;
   readonly evaluate: (window: ShellWindow, expression: string) => Promise<unknown>;
@@ -146,7 +146,7 @@ export const contract: Readonly<Record<string, (rig: Rig) => Promise<void>>> = {
       await evaluate(window, `${attempt}; 0`);
       await eventually(() => assert.deepEqual(wanted, [path]));
     }
-    await sleep(200); // Waits until a forbidden request would have arrived.
+    await sleep(200); // By then, a forbidden request would have arrived.
     assert.deepEqual(site.asked(), []);
     assert.equal(await evaluate(window, 'location.pathname'), '/');
     assert.equal(shell.windows.all().length, 1);

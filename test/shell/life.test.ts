@@ -1,4 +1,4 @@
-/** Tests how the app starts, quits and shows its tray menu when it runs with Chromium instead of Electron. */
+/** The app's start, quit and tray menu when it runs with Chromium instead of Electron. */
 import { afterEach, expect, test } from 'vitest';
 import { pressMenuItem } from '#platform/shell/chromium/desk.ts';
 import { eventually } from '../support/eventually.ts';

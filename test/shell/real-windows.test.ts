@@ -1,7 +1,3 @@
-/**
- * Tests on an invisible Linux screen that a window of the app appears only when the app shows it, fits on the screen
- * and has no address bar.
- */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -10,7 +6,7 @@ import { endProcess } from '../support/end-process.ts';
 import { createTestShell } from './start-shell.ts';
 import { startWebSite } from './web-site.ts';
 
-/** Starts an invisible screen for the test. Returns the name under which programs reach it. */
+/** Starts an invisible screen. Returns the name by which programs reach it. */
 async function startDisplay(): Promise<string> {
   const server = spawn('Xvfb', ['-displayfd', '1', '-screen', '0', '1280x720x24'], {
     stdio: ['ignore', 'pipe', 'ignore'],

@@ -1,15 +1,14 @@
-/** Lets a test open windows as the app does. The windows need no screen, and their data is stored in a new folder. */
+/** Lets a test open windows as the app does, without a screen and with their data in a new folder. */
 import { createChromiumShell, type ChromiumOptions, type ChromiumShell } from '#platform/shell/chromium/shell.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
 
 export interface TestShell extends ChromiumShell {
   /** Resolves when the app has quit for any reason. */
   readonly hasEnded: Promise<void>;
-  /** Quits the app and waits until it has ended. */
   readonly end: () => Promise<void>;
 }
 
-/** Prepares the browser for a test. It starts only when the test calls `whenReady`. */
+/** The browser starts only when the test calls `whenReady`. */
 export function createTestShell(options: Partial<ChromiumOptions> = {}): TestShell {
   let onEnd = () => {};
   const hasEnded = new Promise<void>((resolve) => {

@@ -1,11 +1,11 @@
-/** Runs a small web site for tests. It has two addresses and remembers the requests that it has received. */
+/** A small web site with two addresses, which remembers the requests that it has received. */
 import { once } from 'node:events';
 import { createServer, type IncomingHttpHeaders, type RequestListener } from 'node:http';
 
 export interface WebSite {
   readonly origin: string;
   readonly foreignOrigin: string;
-  /** Returns the requests since the last call of `forget`, each as "GET /path". */
+  /** Since the last call of `forget`, each as "GET /path". */
   readonly asked: () => readonly string[];
   readonly forget: () => void;
   readonly lastHeaders: () => IncomingHttpHeaders;

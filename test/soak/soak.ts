@@ -20,17 +20,11 @@ import { Source } from './source.ts';
 
 const MINUTES = Number(process.env.MINUTES ?? 30);
 const SEED = Number(process.env.SEED ?? 1);
-/**
- * How long a platform may get no picture, in ms. The app may wait long before it tries again to reach a platform, and a
- * busy machine adds some time.
- */
+/** The app may wait long before it tries again to reach a platform, and a busy machine adds some time. */
 const PATIENCE_MS = 90_000;
 const OFF_AIR_MS = 10_000;
 const SIZES = ['640x360', '640x360', '480x270', '360x640'] as const;
-/**
- * The factor by which the app's memory may grow from the middle third of the test to the last third. Some growth is
- * normal, because caches fill up.
- */
+/** From the middle third of the test to the last. Some growth is normal, because caches fill up. */
 const STEADY_GROWTH = 1.25;
 
 test(
@@ -40,8 +34,6 @@ test(
     const begin = Date.now();
     const tell = (what: string) =>
       process.stdout.write(`${((Date.now() - begin) / 1000).toFixed(0).padStart(5)} s  ${what}\n`);
-
-    // Starts the real app, with stand-ins for everything around it.
 
     const service = await startService();
     const sinks = [await startSink({ recordTo: temporaryFolder() }), await startSink({ recordTo: temporaryFolder() })];
@@ -67,7 +59,7 @@ test(
     };
 
     const wrongs: string[] = [];
-    /** Reports a fault. The test goes on, so that a single run shows all faults. */
+    /** The test goes on after a fault, so that a single run shows all faults. */
     const blame = (wrong: string) => {
       disturb();
       if (wrongs.at(-1) === wrong) return;
@@ -75,10 +67,9 @@ test(
       tell(`WRONG: ${wrong}\n${app.log().split('\n').slice(-40).join('\n')}`);
     };
 
-    // Platforms may get the broadcast after the streamer has pressed Go Live (`goLive`) or has started to stream in OBS
-    // (`obs`). After a Stop, platforms may still get it until the time `offAirBy`.
+    // Platforms may get the broadcast after Go Live or "Start Streaming" in OBS, and until `offAirBy` after a Stop.
     const asked = { goLive: false, obs: false, offAirBy: 0 };
-    /** The time at which something last disturbed the broadcast, for example a crash. */
+    /** When something last disturbed the broadcast, for example a crash. */
     let calmSince = begin;
     const disturb = () => void (calmSince = Date.now());
     /** The platforms that take no data now, by their number. */
@@ -101,7 +92,7 @@ test(
       asked.obs ||= !obs.isOn;
       return obs.start(random.pick(SIZES));
     };
-    /** After OBS or the phone has stopped sending, the test gives the app some time to show another source. */
+    /** The app gets some time to show another source. */
     const leave = (happen: () => unknown) => () => {
       disturb();
       return happen();
@@ -119,7 +110,7 @@ test(
       phone.thaw();
       for (const sink of sinks) {
         sink.setMood('receiving');
-        await sink.restart().catch(() => {}); // `restart` fails if the platform's server is still running.
+        await sink.restart().catch(() => {}); // Fails if the platform's server still runs.
       }
     };
     const events: Readonly<Record<string, readonly [weight: number, happen: () => unknown]>> = {
@@ -144,8 +135,7 @@ test(
     };
     const draw = Object.entries(events).flatMap(([name, [weight]]) => Array<string>(weight).fill(name));
 
-    // Checks throughout the test that platforms get the broadcast while the streamer wants to be live, and get nothing
-    // at any other time.
+    // Platforms must get the broadcast while the streamer wants to be live, and nothing at any other time.
 
     const seen = sinks.map(() => ({ pictures: 0, at: begin }));
     const checked = new Set<ReceivedStream>();
@@ -154,7 +144,7 @@ test(
         for (const stream of streams) {
           if (!stream.end || !stream.file || checked.has(stream)) continue;
           checked.add(stream);
-          // Skips a stream without a picture, because ffmpeg can't read it.
+          // ffmpeg can't read a stream without a picture.
           const { errors } = stream.keyFrames > 0 ? await decode(stream.file) : { errors: [] };
           if (errors[0]) blame(`the stream that began after ${stream.startedAt - begin} ms: ${errors[0]}`);
           rmSync(stream.file);
@@ -191,8 +181,6 @@ test(
         tell(`main process ${memory.at(-1)?.main} MB, media process ${memory.at(-1)?.media} MB`);
       }
     };
-
-    // Goes live with OBS, and then makes random events happen until the time is up.
 
     startObs();
     await eventually(() => sinks.every(({ isReceiving }) => isReceiving), START);

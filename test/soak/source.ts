@@ -1,12 +1,9 @@
-/**
- * Plays the role of the streamer's OBS or phone: sends a test picture to the app, and connects again when the
- * connection is lost.
- */
+/** Plays the streamer's OBS or phone: sends a test picture, and connects again when the connection is lost. */
 import { publishTestPicture, type TestPicture } from '../support/test-picture.ts';
 import { hasEnded } from '../support/end-process.ts';
 
 const RETRY_MS = 2000;
-/** How long a frozen source sends nothing, in ms. That is long enough for the app to give up the source. */
+/** Long enough for the app to give up the source. */
 const FROZEN_MS = 90_000;
 
 export class Source {
@@ -25,13 +22,13 @@ export class Source {
     return this.#size !== undefined;
   }
 
-  /** How long the source has been sending without a break, in ms. */
+  /** How long the source has been sending without a break. */
   get steadyMs(): number {
     const isSending = this.#picture !== undefined && !hasEnded(this.#picture.process) && !this.#isFrozen;
     return isSending ? Math.max(0, Date.now() - this.#steadySince) : 0;
   }
 
-  /** Begins to send a picture of the given size. Returns false if the source was already sending. */
+  /** Returns false if the source was already sending. */
   start(size: string): boolean {
     if (this.isOn) return false;
     this.#size = size;

@@ -1,4 +1,3 @@
-/** Tests that OBS's settings don't get lost if the disk fills up while the app changes them. */
 import { execFileSync } from 'node:child_process';
 import { rmSync, statfsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -12,9 +11,7 @@ const [BASIC, ENCODER, SERVICE] = ['basic.ini', 'streamEncoder.json', 'service.j
 ) as [string, string, string];
 const SERVICES = 'obs-studio/plugin_config/rtmp-services/services.json';
 const PAGE = 4096;
-/**
- * Returns a text that fills whole blocks of the disk. If the app makes the text longer, the file needs another block.
- */
+/** Fills whole blocks of the disk, so that the file needs another block if the app makes the text longer. */
 const filling = (pages: number, before: string, after = '') =>
   before + 'x'.repeat(pages * PAGE - before.length - after.length) + after;
 
@@ -33,10 +30,7 @@ test.skipIf(process.getuid?.() !== 0)(
     onTestFinished(() => void execFileSync('umount', [disk]));
     const { configureObs, applyObsOutput } = openStreamerObs();
 
-    /**
-     * Changes the settings of the streamer's OBS so that it sends its picture to the app, while only `freePages` blocks
-     * of the disk are free.
-     */
+    /** Connects the streamer's OBS to the app while only `freePages` blocks of the disk are free. */
     const connect = async (freePages: number) => {
       for (const name of ['obs-studio', 'filler']) rmSync(join(disk, name), { recursive: true, force: true });
       layRoamingFolder(ORIGINAL, disk);

@@ -1,4 +1,3 @@
-/** Tests that the app quickly reads the scenes and images of a streamer who has used OBS for years. */
 import { execFileSync } from 'node:child_process';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
@@ -20,7 +19,7 @@ test('ten files of scenes, one of them larger than 5 MB, are listed and read in 
   layRoamingFolder(Object.fromEntries(files));
   const { listCollections, readCollection } = openStreamerObs();
 
-  // Measures processor time and not the passed time, because other tests run on this machine at the same time.
+  // Processor time and not the passed time, because other tests run on this machine at the same time.
   const start = process.cpuUsage();
   const answer = await listCollections();
   const listed = answer.ok ? answer.collections : [];
@@ -59,8 +58,7 @@ test("the app reads the size of every type of image, and doesn't wait for a path
   expect(await Promise.all(files.map(readImageSize))).toEqual(files.map(() => ({ w: 301, h: 77 })));
   const pipe = join(folder, 'pipe.png');
   execFileSync('mkfifo', [pipe]);
-  // The app must report no image size for these paths: an executable file, a missing file, a pipe, and a path that
-  // begins with two slashes. On Windows, two slashes lead to another computer.
+  // A program, a missing file, a pipe, and a path with two slashes, which on Windows lead to another computer.
   const others = [process.execPath, join(folder, 'none.png'), pipe, `/${files[0]}`];
   expect(await Promise.all(others.map(readImageSize))).toEqual(others.map(() => undefined));
 });

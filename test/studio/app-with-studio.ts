@@ -1,7 +1,4 @@
-/**
- * Starts the whole app with a real OBS as its hidden studio. Local servers stand in for the service and for two
- * platforms.
- */
+/** Starts the whole app with a real OBS as its studio, and with stand-ins for the service and two platforms. */
 import { join } from 'node:path';
 import { expect, onTestFailed, onTestFinished } from 'vitest';
 import { connectObs } from '../../desktop/main/managed-obs/connection/obs-client.ts';
@@ -17,13 +14,10 @@ import { temporaryFolder } from '../support/temporary-folder.ts';
 import { sceneOf, text } from './scenes.ts';
 import { STUDIO_KEY } from './start-studio.ts';
 
-/** How long a test waits for OBS to start on a busy machine. */
+/** OBS starts slowly on a busy machine. */
 export const LAUNCH = { timeoutMs: 40_000 };
 
-/**
- * Starts the app with its hidden OBS, and the stand-ins for the service and the platforms. To continue an earlier run
- * of the app, pass the `folder` with the files of that run.
- */
+/** To continue an earlier run of the app, pass the `folder` of that run. */
 export async function startWithStudio(
   shared: object = {},
   folder = temporaryFolder(),
@@ -31,7 +25,7 @@ export async function startWithStudio(
 ) {
   const service = await startService();
   const sinks = [await startSink(), await startSink()];
-  // Starts a server for the phone's picture, because the app expects to find one.
+  // The app expects a server for the phone's picture.
   const phoneServer = await startSink();
   onTestFinished(async () => {
     await Promise.all([service.close(), ...[...sinks, phoneServer].map((sink) => sink.kill())]);
@@ -53,16 +47,13 @@ export async function startWithStudio(
 export const isWarm = (app: App) =>
   eventually(async () => expect(await app.ask('zorv.desktop.state()')).toMatchObject({ studioState: 'warm' }), LAUNCH);
 
-/** Returns the process id at the beginning of a line that `obs()` has returned. */
+/** Takes a line that `obs()` has returned. */
 export const pidOf = (line = '') => Number(line.split(' ')[0]);
 
 export const killMediaProcess = (app: App) =>
   process.kill(Number(/.*media process started pid=(\d+)/s.exec(app.log())?.[1]), 'SIGKILL');
 
-/**
- * Connects to the remote control of the app's hidden OBS, as a program for stream control would. Returns a function
- * that sends a request.
- */
+/** Controls the studio's OBS as a program for stream control would. Returns a function that sends a request. */
 export async function remoteControl({ app }: { readonly app: App }) {
   const obs = await connectObs((await app.ask('zorv.obs.externalControl.get()')) as never);
   onTestFinished(() => obs.close());

@@ -1,7 +1,3 @@
-/**
- * Tests that the streamer's changes in OBS stay when a page of the app applies the scene again, and when OBS starts
- * again.
- */
 import { expect, test, vi } from 'vitest';
 import { listOf, recordOf } from '../../shared/outside-data.ts';
 import { camera, native, sceneOf } from './scenes.ts';
@@ -14,7 +10,7 @@ type Studio = Awaited<ReturnType<Awaited<ReturnType<typeof startScenes>>['start'
 const inputName = 'studio-cam';
 const url = 'https://127.0.0.1:9/page';
 
-/** Returns functions that change a scene in OBS as the streamer would by hand. */
+/** Changes a scene in OBS as the streamer would by hand. */
 function handsIn({ ask }: Studio, sceneName: string) {
   return {
     add: (name: string, inputKind: string, inputSettings = {}) =>
@@ -30,10 +26,7 @@ function handsIn({ ask }: Studio, sceneName: string) {
 interface Arrangement {
   readonly sources: readonly object[];
   readonly arrange: (hands: ReturnType<typeof handsIn>) => Promise<unknown>;
-  /**
-   * The type, position and size of each item after `arrange` has changed the scene. The item behind all others comes
-   * first.
-   */
+  /** The type, position and size of each item after `arrange`, from back to front. */
   readonly seen: readonly string[];
 }
 

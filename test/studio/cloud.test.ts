@@ -1,7 +1,3 @@
-/**
- * Tests broadcasts over the service's servers: the relay, which sends to all platforms, and the cloud studio, which
- * also makes other picture sizes.
- */
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
 import { startService } from '../../dev/service/service.ts';
@@ -12,11 +8,11 @@ import { platformsAt } from '../support/platforms.ts';
 import { publishTestPicture } from '../support/test-picture.ts';
 import { isWarm, startWithStudio } from './app-with-studio.ts';
 
-/** How long the test waits for the app to notice a change at the service. The app asks for changes every 5 s. */
+/** The app asks the service for changes every 5 s. */
 const STATUS = { timeoutMs: 15_000 };
 /**
- * How long the test waits until the app carries out a Go Live from the phone. In the first 10 s after its start, the
- * app doesn't carry out such a Go Live yet, because the streamer may already have cancelled the Go Live.
+ * In the first 10 s after its start, the app doesn't carry out a Go Live from the phone, because the streamer may
+ * already have cancelled it.
  */
 const PHONE_STATUS = { timeoutMs: 25_000 };
 
@@ -28,10 +24,7 @@ async function startCloud() {
 
 const relayAt = ({ port }: Sink) => ({ hostname: '127.0.0.1', rtmpPort: port, key: 'relay-key' });
 
-/**
- * Goes live over the relay with the picture of the streamer's OBS. The relay of this test sends nothing to the
- * platform, so the platform gets a stream only if the app sends there by mistake.
- */
+/** The relay of this test sends nothing on, so the platform gets a stream only if the app sends there by mistake. */
 async function goLiveOverRelay() {
   const [service, relay, platform] = [await startService(), await startCloud(), await startCloud()];
   onTestFinished(() => service.close());

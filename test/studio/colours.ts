@@ -4,13 +4,13 @@ import { promisify } from 'node:util';
 import type { Sink } from '../../dev/sinks/sink.ts';
 
 const run = promisify(execFile);
-/** How many areas of each frame are read. Each area counts as its average colour. */
+/** Each area of a frame counts as its average colour. */
 const GRID = { columns: 16, rows: 9 };
 
 export type Colour = 'black' | 'red' | 'green' | 'blue' | 'yellow' | 'cyan' | 'magenta' | 'other';
 
 export interface Frame {
-  /** Returns the colour at a point of the frame. `x` and `y` go from 0 (left, top) to 1 (right, bottom). */
+  /** `x` and `y` go from 0 (left, top) to 1 (right, bottom). */
   readonly at: (x: number, y: number) => Colour;
 }
 
@@ -32,12 +32,12 @@ export async function readFrames(source: string, args: readonly string[] = []): 
   }));
 }
 
-/** Resolves with the frame that viewers of the platform see now. */
+/** What viewers of the platform see now. */
 export async function frameAt({ port, latest }: Sink): Promise<Frame | undefined> {
   return (await readFrames(`rtmp://127.0.0.1:${port}${latest?.path}`, ['-t', '0.5'])).at(-1);
 }
 
-/** Names a colour by those of its parts red, green and blue that are at least 60 % as bright as the brightest part. */
+/** Red, green and blue count if they are at least 60 % as bright as the brightest of them. */
 function nameOf(rgb: readonly number[]): Colour {
   const brightest = Math.max(...rgb);
   if (brightest < 40) return 'black';

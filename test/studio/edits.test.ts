@@ -1,4 +1,3 @@
-/** Tests changes of a scene while viewers watch it. */
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { call } from '../../desktop/main/managed-obs/connection/requests.ts';
 import { buildScene } from '../../desktop/main/managed-obs/scene-build/build-scene.ts';
@@ -14,7 +13,7 @@ import { prepareStudio } from './start-studio.ts';
 
 for (const method of ['log', 'warn'] as const) vi.spyOn(console, method).mockReturnValue();
 
-/** Returns a scene that looks different for each `step`. Only the camera stays the same. */
+/** The scene looks different for each `step`. Only the camera stays the same. */
 const edited = (step: number) =>
   sceneOf(1, [
     camera(),

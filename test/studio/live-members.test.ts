@@ -1,4 +1,4 @@
-/** Tests every function with which a page can read and change the scenes of the running OBS. */
+/** Calls every function of `zorv.obs.live`. */
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -8,7 +8,7 @@ import { temporaryFolder } from '../support/temporary-folder.ts';
 import { isWarm, startWithStudio } from './app-with-studio.ts';
 import { native, sceneOf } from './scenes.ts';
 
-/** Returns a folder in which the app has already copied the scenes of the streamer's own OBS. */
+/** The app has already copied the scenes of the streamer's own OBS into this folder. */
 function withOwnScenes(): string {
   const folder = temporaryFolder();
   const items = [{ name: 'Window', id: 1, visible: true }];
@@ -49,15 +49,15 @@ test.each([
   expect(await live('inputKinds')).toMatchObject({
     kinds: expect.arrayContaining([{ id: colour, label: 'Color source v3' }]),
   });
-  // The app must answer without an error, although OBS 29 can't list its filter types.
+  // OBS 29 can't list its filter types, but the app must answer without an error.
   expect(await live('filterKinds')).toMatchObject({ ok: true });
 
-  // The following lines check the functions that read and change the items of a scene.
+  // The items of a scene.
 
   const { items } = (await live('sceneItems')) as { items: { id: number }[] };
   expect(items).toHaveLength(1);
   const first = items[0]?.id ?? -1;
-  // Moves an item to a position that is too high. OBS itself would crash, so the app must lower the number.
+  // OBS itself would crash at a position that is too high, so the app must lower the number.
   expect(await live('setSceneItemIndex', { sceneItemId: first, index: 7 })).toEqual(done);
   expect(await live('addInput', { inputKind: 'dshow_input', name: ' Webcam ' })).toMatchObject(done);
   const overrides = { width: 100, height: 50 };
@@ -84,7 +84,7 @@ test.each([
     ],
   });
 
-  // The following lines check the functions that read and change inputs, such as a webcam.
+  // Inputs, such as a webcam.
 
   expect(await live('inputs')).toMatchObject({
     inputs: expect.arrayContaining([{ name: 'Webcam', kind: 'dshow_input' }]),
@@ -108,7 +108,7 @@ test.each([
   expect(await obs.request('GetInputVolume', webcam)).toMatchObject({ inputVolumeMul: 0.5 });
   expect(await obs.request('GetInputMute', webcam)).toEqual({ inputMuted: true });
 
-  // The following lines check the functions that add, change and remove the filters of a source.
+  // The filters of a source.
 
   const filterName = 'Gain filter';
   const gain = { ...webcam, filterName };
@@ -127,7 +127,7 @@ test.each([
   expect(await live('sourceFilters', 'Webcam')).toMatchObject({ filters: [{ name: 'Gain filter 2' }] });
   expect(await live('filterDefaults', kind)).toMatchObject({ settings: { db: 0 } });
 
-  // The following lines check the functions that switch to another scene and take screenshots.
+  // Scenes and screenshots.
 
   await obs.request('CreateScene', { sceneName: 'Another' });
   expect(await live('setProgramScene', { sceneName: 'Another' })).toEqual(done);

@@ -1,4 +1,3 @@
-/** Tests that a page of the app can show and change the scenes of the hidden OBS. */
 import { expect, test } from 'vitest';
 import { eventually } from '../support/eventually.ts';
 import { isWarm, startWithStudio } from './app-with-studio.ts';

@@ -1,7 +1,3 @@
-/**
- * Tests that a picture which the streamer has moved, cropped, turned or mirrored in OBS looks the same when a page
- * applies the scene again, and when OBS starts again.
- */
 import { fileURLToPath } from 'node:url';
 import { expect, test, vi } from 'vitest';
 import { seededRandom } from '../../shared/testing/random.ts';
@@ -24,7 +20,6 @@ const ALIGNMENTS = [0, 1, 2, 4, 8, 5, 6, 9, 10] as const;
 const random = seededRandom(1);
 const side = () => (random.int(10, 60) / 100) * (random.chance(0.2) ? -1 : 1);
 
-/** Returns a random position, size, rotation and crop, as the streamer may choose them in OBS. */
 const anyTransform = () => ({
   positionX: random.int(0, 600),
   positionY: random.int(0, 300),
@@ -50,8 +45,7 @@ test('a picture looks as the streamer has arranged it in OBS, also after a page 
   const transforms = new Map(ids.map((id) => [id, anyTransform()]));
   for (const [id, sceneItemTransform] of transforms) {
     const sceneName = `VeskStream-${id}`;
-    // Moves and resizes one picture in each scene: in every second scene a picture that was added in OBS, in the others
-    // the picture from the service.
+    // In every second scene the picture was added in OBS, in the others it comes from the service.
     const added = { sceneName, inputName: `Added ${id}`, inputKind: 'image_source', inputSettings: { file } };
     const { sceneItemId } = await (id % 2
       ? ask('CreateInput', added)

@@ -1,4 +1,3 @@
-/** Tests that a page of the app can add overlays to the scenes of the hidden OBS and choose hotkeys for scenes. */
 import { expect, test } from 'vitest';
 import { eventually } from '../support/eventually.ts';
 import { isWarm, startWithStudio } from './app-with-studio.ts';

@@ -1,4 +1,3 @@
-/** Tests the second hidden OBS, which makes a portrait picture. It must run only while somebody sees its picture. */
 import { expect, test, vi } from 'vitest';
 import { eventually } from '../support/eventually.ts';
 import { isWarm, killMediaProcess, LAUNCH, startWithStudio } from './app-with-studio.ts';
@@ -16,8 +15,7 @@ test('a second OBS runs as long as a page shows its picture, and the app tells t
   await eventually(() => expect(told()).toEqual({ canvasId: 'portrait', publishing: true }), LAUNCH);
   expect(obs()).toHaveLength(2);
 
-  // Kills the media process. Nobody gets the portrait picture then: the app must tell the service, and OBS must keep
-  // running.
+  // Without the media process, nobody gets the picture: the app must tell the service, and OBS must keep running.
   const both = obs();
   killMediaProcess(app);
   const { length } = news();

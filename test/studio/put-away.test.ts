@@ -1,7 +1,3 @@
-/**
- * Tests what viewers see and hear after a crash of OBS. Whatever the streamer had hidden or muted must stay hidden or
- * muted, and OBS must show the streamer's last scene.
- */
 import { mkdirSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -25,7 +21,7 @@ const scene = (name: string, ...items: string[]) => {
   };
 };
 
-/** Writes two collections of scenes for the streamer's own OBS. Each scene shows a colour of its own. */
+/** Two collections of scenes for the streamer's own OBS. Each scene shows a colour of its own. */
 function layCollections(folder: string): void {
   const profile = join(folder, 'obs-studio');
   const scenes = join(profile, 'basic/scenes');
@@ -59,7 +55,7 @@ function layCollections(folder: string): void {
 
 type Ask = Awaited<ReturnType<typeof remoteControl>>;
 
-/** Changes a text in OBS every second until OBS has ended, so that the app saves the scenes again and again. */
+/** A text that changes every second makes the app save the scenes again and again. */
 function startClock(ask: Ask): void {
   const clock = setInterval(() => {
     const text = '1'.repeat(1 + (Math.floor(Date.now() / 1000) % 9));
@@ -90,14 +86,13 @@ test(
     startClock(ask);
     await isSaved();
 
-    // Switches to another scene, hides the camera, mutes the microphone and keeps a call for the streamer's own ears,
-    // right before OBS crashes, so that OBS itself can't save these changes.
+    // These changes come right before OBS crashes, so that OBS itself can't save them.
     await ask('SetCurrentProgramScene', { sceneName: 'Break' });
     const { sceneItemId } = await ask('GetSceneItemId', { sceneName: 'Break', sourceName: 'Camera' });
     await ask('SetSceneItemEnabled', { sceneName: 'Break', sceneItemId, sceneItemEnabled: false });
     await ask('SetInputMute', { inputName: 'Mic', inputMuted: true });
     await ask('SetInputAudioMonitorType', { inputName: 'Call', monitorType: 'OBS_MONITORING_TYPE_MONITOR_ONLY' });
-    await sleep(3200); // Waits until the scene "Break" has faded in.
+    await sleep(3200); // The scene "Break" needs 3 s to fade in.
     await app.ask('zorv.golive.start()');
     await eventually(() => platform.isReceiving);
     process.kill(pidOf(obs()[0]), 'SIGKILL');
@@ -108,7 +103,7 @@ test(
     const files = platform.streams.map(({ file = '' }) => file);
     const frames = (await Promise.all(files.map((file) => readFrames(file)))).flat();
     const seen = new Set(frames.map((frame) => frame.at(0.9, 0.9)));
-    seen.delete('black'); // Ignores black frames, which come from the card.
+    seen.delete('black'); // Black frames come from the card.
     expect([...seen]).toEqual(['red']);
     const loudness = async (hz: number) =>
       Math.max(...(await Promise.all(files.map((file) => readLoudness(file, hz)))));
@@ -116,13 +111,13 @@ test(
     expect(await Promise.all(Object.values(silent).map(loudness))).toEqual([0, 0, 0, 0]);
     expect(await loudness(music)).toBeGreaterThan(0);
 
-    // Mutes the music, switches to another scene and kills the app. OBS ends together with the app.
+    // The app is killed after a mute and a change of the scene. OBS ends together with the app.
     const askNext = await remoteControl(running);
     startClock(askNext);
     await askNext('SetInputMute', { inputName: 'Music', inputMuted: true });
     await isSaved();
     await askNext('SetCurrentProgramScene', { sceneName: 'Game' });
-    // Waits until the app remembers the new scene. It does so only after OBS has shown the scene for some seconds.
+    // The app remembers a new scene only after OBS has shown it for some seconds.
     await sleep(8000);
     app.process.kill('SIGKILL');
     const next = await startWithStudio({ studioDesired: true }, folder);

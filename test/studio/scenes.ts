@@ -7,10 +7,7 @@ const FULL = { x: 0, y: 0, w: 1920, h: 1080 };
 export const camera = (deviceId = 'Test Camera:usb-1') =>
   ({ id: 'cam', type: 'camera', deviceId, ...FULL, z: 0, visible: true }) as const;
 
-/**
- * Returns a text source that looks like a plain area. Its text is a dot in the colour of the background, because the
- * service refuses an empty text.
- */
+/** Looks like a plain area. The text is a dot in the background's colour, because the service refuses an empty text. */
 export const text = (id: string, bg: string, box: Partial<typeof FULL>) =>
   ({ id, type: 'text', text: '.', style: { bg, color: bg }, ...FULL, ...box, z: 1, visible: true }) as const;
 

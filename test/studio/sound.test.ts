@@ -12,10 +12,7 @@ import { readTones } from '../support/tones.ts';
 import { native, sceneOf } from './scenes.ts';
 import { prepareStudio } from './start-studio.ts';
 
-/**
- * Makes ffmpeg list the tracks of a live stream after 2.5 s in place of 5 s. Key frames come every 2 s, so each track
- * is found by then.
- */
+/** ffmpeg lists the tracks after 2.5 s in place of 5 s, which is enough, because key frames come every 2 s. */
 const QUICKLY = ['-analyzeduration', '2500000'];
 const TONES = { mic: 400, music: 1000, game: 2500 };
 const sounding = (id: keyof typeof TONES) => ({
@@ -24,10 +21,7 @@ const sounding = (id: keyof typeof TONES) => ({
 });
 const scenes = [sceneOf(1, [sounding('mic'), sounding('music'), sounding('game')])];
 
-/**
- * Returns settings that tell OBS on which tracks each input is heard. Each bit stands for a track: 0b101 means the
- * first and the third.
- */
+/** Each bit stands for a track on which the input is heard: 0b101 means the first and the third. */
 const routing = (tracks: Readonly<Record<string, number>>, recTracksMask: number): ObsTrackRouting => ({
   inputTracks: Object.entries(tracks).map(([name, bits]) => assignTracks(name, bits)),
   recTracksMask,
@@ -45,8 +39,7 @@ test('each platform can get a mix of the sound of its own, and a changed mix is 
   const studio = await bench.start({ publishUrl, audioMatrix });
   const source = multicastSourceUrl(address);
   const { mic, music, game } = TONES;
-  // Waits until ffmpeg finds `count` audio tracks in the stream. It may miss a track at first, because packets can get
-  // lost on a busy machine.
+  // ffmpeg may miss a track at first, because packets can get lost on a busy machine.
   const hasTracks = (count: number) =>
     eventually(async () =>
       expect(await probe(source, QUICKLY)).toMatchObject({
@@ -57,7 +50,7 @@ test('each platform can get a mix of the sound of its own, and a changed mix is 
 
   await hasTracks(3);
   const tracks = [[mic, music, game], [mic], [mic, music]];
-  // Tries again if an input is still silent, which can happen on a busy machine.
+  // An input may still be silent on a busy machine.
   await eventually(
     async () => {
       const readers = [1, 2].map(() => readTones(source, 3, [mic, music, game], QUICKLY));
@@ -77,8 +70,8 @@ test('each platform can get a mix of the sound of its own, and a changed mix is 
 });
 
 test('OBS records from Go Live to Stop, and leaves the music out', async () => {
-  // `multicastUrl` allows the app to send audio tracks through OBS's only recording output. In this test the app must
-  // not do so, because the output has to record to the disk.
+  // `multicastUrl` allows the app to send audio tracks through OBS's only recording output. Here the app must not do
+  // so, because the output has to record to the disk.
   const bench = await prepareStudio({}, { multicastUrl: multicastOutputUrl() });
   const sink = await startSink();
   bench.service.state.scenes = scenes;

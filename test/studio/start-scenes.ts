@@ -1,7 +1,4 @@
-/**
- * Starts OBS with the service's scenes for a test. Changes at the service reach OBS, and changes in OBS reach the
- * service.
- */
+/** Starts OBS with the service's scenes. Changes at the service reach OBS, and changes in OBS reach the service. */
 import { onTestFinished } from 'vitest';
 import { call } from '../../desktop/main/managed-obs/connection/requests.ts';
 import type { StudioHandle } from '../../desktop/main/managed-obs/launch/studio-handle.ts';
@@ -37,8 +34,8 @@ export async function startScenes(rows: SceneRow[], sceneSource?: 'authoritative
   const publishUrl = `rtmp://127.0.0.1:${sink.port}/irl/A`;
   const newScenes = () => createScenes(scenesWorld(bench));
   /**
-   * Starts OBS, or uses the OBS that is passed as `running`, and keeps its scenes equal to the service's scenes. To
-   * restart only OBS and not the app, pass the `scenes` that an earlier call has returned.
+   * Uses the OBS that is passed as `running`, or starts one. To restart only OBS and not the app, pass the `scenes`
+   * that an earlier call has returned.
    */
   const start = async ({ scenes = newScenes(), running, goesOn = false, video = VIDEO }: Start = {}) => {
     current = scenes;

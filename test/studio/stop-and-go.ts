@@ -1,7 +1,4 @@
-/**
- * Tests that the latest press counts when the streamer stops a broadcast and soon goes live again, on this PC or on
- * another device.
- */
+/** Tests that the latest press counts when the streamer stops a broadcast and soon goes live again. */
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished } from 'vitest';
 import { recordOf } from '#shared/outside-data.ts';
@@ -11,24 +8,18 @@ import { publishTestPicture } from '../support/test-picture.ts';
 import { isWarm, startWithStudio } from './app-with-studio.ts';
 import { frameAt } from './colours.ts';
 
-/**
- * How long the test waits for the app. The app asks the service for news only every 5 s, and may have to start OBS or
- * to wait for a delay.
- */
+/** The app asks the service for news only every 5 s, and may have to start OBS or to wait for a delay. */
 const PATIENCE = { timeoutMs: 30_000 };
 
 interface StopAndGo {
-  /**
-   * Whether the streamer presses Go Live at once after the Stop. Otherwise the test first waits until viewers get
-   * nothing more.
-   */
+  /** Whether the streamer presses Go Live at once after the Stop, or only when viewers get nothing more. */
   readonly isAtOnce: boolean;
   readonly delaySec: number;
 }
 
 /**
- * Stops a broadcast in every possible way, and goes live again each time. With a `colour`, the streamer's own OBS sends
- * a picture in this colour to viewers. Without it, viewers see the picture of the hidden OBS.
+ * Stops a broadcast in every possible way, and goes live again each time. With a `colour`, viewers see the streamer's
+ * own OBS in this colour, otherwise the studio.
  */
 export async function stopAndGo({ isAtOnce, delaySec }: StopAndGo, colour?: string): Promise<void> {
   const relay = await startSink();
@@ -75,13 +66,13 @@ export async function stopAndGo({ isAtOnce, delaySec }: StopAndGo, colour?: stri
     if (!isAtOnce) await isOffAir();
     await sleep(1000);
     await goLive();
-    // Waits until the delay of the stopped broadcast is over and the app has read the service's latest status.
+    // By then, the delay of the stopped broadcast is over and the app has read the service's latest status.
     await sleep(delaySec * 1000 + 6000);
     await isOnAir(platforms);
     const colours = (await Promise.all(platforms.map(frameAt))).map((frame) => frame?.at(0.5, 0.5));
-    // Without `colour`, viewers see the picture of the hidden OBS, which is blue in this test.
+    // The studio's picture is blue in this test.
     expect([where, colours]).toEqual([where, platforms.map(() => colour ?? 'blue')]);
-    // Checks that the app hasn't started another hidden OBS.
+    // The app must not have started another OBS.
     expect(obs()).toEqual(studios);
   }
 }

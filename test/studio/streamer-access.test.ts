@@ -1,4 +1,3 @@
-/** Tests that a broadcast survives if the streamer opens the app's hidden OBS and changes its settings. */
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';

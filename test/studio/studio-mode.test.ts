@@ -1,7 +1,4 @@
-/**
- * Tests OBS's studio mode, in which the streamer prepares changes before viewers see them. Viewers must still see at
- * once what the streamer changes in the app.
- */
+/** In OBS's studio mode, the streamer prepares changes before viewers see them. */
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
 import { eventually } from '../support/eventually.ts';
@@ -50,7 +47,7 @@ test("after a crash viewers don't see sources that the streamer had only prepare
   const { color } = plain('new', 'blue').nativeSettings;
   const inputSettings = { color, width: 1920, height: 1080 };
   await ask('CreateInput', { ...item, inputName: 'New', inputKind: 'color_source_v3', inputSettings });
-  // Waits until the service has stored the changed scene. OBS gets its scenes from the service when it starts again.
+  // OBS gets its scenes from the service when it starts again, so the service must first have stored the changed scene.
   await sleep(5000);
   handle.obs.kill('SIGKILL');
   await handle.stop();

@@ -1,7 +1,4 @@
-/**
- * Starts the hidden OBS from a process that stands in for the app. A test kills this process, but not OBS, to simulate
- * a crash of the app.
- */
+/** Starts the studio in place of the app. A test kills this process, but not OBS, to simulate a crash of the app. */
 import {
   startStudio,
   type StudioInputs,
@@ -16,7 +13,7 @@ interface Order {
   readonly serviceUrl: string;
 }
 
-// Ends this process together with the test. The listener also keeps the process alive until then.
+// The listener also keeps this process alive until the test ends.
 process.on('disconnect', () => process.exit());
 const { world, inputs, serviceUrl } = JSON.parse(process.env.TEST_STUDIO ?? '') as Order;
 await startStudio({ ...inputs, apiFetch: apiFetchTo(serviceUrl) }, { ...world, hangs: new HangRecovery() });

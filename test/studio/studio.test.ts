@@ -16,10 +16,7 @@ import { prepareStudio } from './start-studio.ts';
 
 vi.stubEnv('VESK_DRAWS_PAGES', '1');
 
-/**
- * Checks that a key frame comes at least every 2 s. New viewers see nothing before a key frame, and the app can switch
- * to another source only at a key frame.
- */
+/** New viewers see nothing before a key frame, and the app can switch to another source only at a key frame. */
 const keyFramesAreDense = ({ video, keyFrames }: ReceivedStream) =>
   expect(((video.lastMs ?? Infinity) - (video.firstMs ?? 0)) / keyFrames).toBeLessThanOrEqual(2000);
 
@@ -133,7 +130,7 @@ test("filters, volume and mute stay after a crash and after a change of the pict
   }
   await first.stop();
 
-  // Adds the new microphone to the service's scene, as the app would have done.
+  // The app would have added the new microphone to the service's scene.
   state.scenes = [sceneOf(1, [camera(), mic, { ...native('room', room.inputKind), obsName: 'Room' }])];
   for (const width of [1280, 854]) {
     const next = await bench.start({ publishUrl, video: { width, height: width === 854 ? 480 : 720, fps: 30 } });

@@ -1,4 +1,3 @@
-/** Tests the scripts that hide and show OBS's window. The test simulates the windows of the PC. */
 import { execFile } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';

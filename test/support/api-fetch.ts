@@ -1,7 +1,4 @@
-/**
- * Normally the app sends requests to the service with the sign-in cookies of its windows. This file sends them without
- * these cookies, for tests in which the app has no windows.
- */
+/** Sends requests to the service without the sign-in cookies of the app's windows, for tests without windows. */
 import { createApiFetch } from '../../desktop/main/app/backend-client.ts';
 import type { ApiFetch } from '../../desktop/protocol/api-result.ts';
 

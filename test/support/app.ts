@@ -27,41 +27,35 @@ export interface AppStart {
   readonly service: Pick<Service, 'url'>;
   readonly args?: readonly string[];
   readonly env?: Readonly<Record<string, string>>;
-  /** The folder with the app's data. With the folder of an earlier start, the app finds its old data. */
+  /** With the folder of an earlier start, the app finds its old data. */
   readonly folder?: string;
   readonly shell?: Partial<ChromiumOptions>;
-  /** The port on which the app receives the picture of the streamer's OBS. The default is any free port. */
+  /** For the picture of the streamer's OBS. The default is any free port. */
   readonly rtmpPort?: number;
 }
 
 export interface App {
   readonly process: ChildProcess;
   readonly folder: string;
-  /** The address to which the streamer's OBS sends its picture. */
+  /** Where the streamer's OBS sends its picture. */
   readonly ingestUrl: string;
   readonly rtmpPort: number;
   readonly flvPort: number;
-  /**
-   * Runs a function in the app's process and resolves with its result. The function is sent as text, so it can use only
-   * its arguments.
-   */
+  /** Runs a function in the app's process. The function is sent as text, so it can use only its arguments. */
   readonly run: <Result, Argument = undefined>(
     act: (shell: ChromiumShell, argument: Argument) => Result,
     ...argument: Argument extends undefined ? [] : [Argument]
   ) => Promise<Awaited<Result>>;
   /** Evaluates a JavaScript expression in the page of the window that was opened last. */
   readonly ask: (expression: string) => Promise<unknown>;
-  /**
-   * Returns the running processes of the app, including programs that it has started. Each entry is a process id and a
-   * command line.
-   */
+  /** The process id and command line of the app, and of all programs that it has started. */
   readonly processes: () => string[];
   readonly log: () => string;
   /** Quits the app as the entry "Quit" in its tray menu does. */
   readonly quit: () => Promise<void>;
 }
 
-/** How long a test waits for the app to start. The time is long, because Chromium starts slowly on a busy machine. */
+/** Chromium starts slowly on a busy machine. */
 export const START = { timeoutMs: 30_000 };
 
 const PROGRAM = fileURLToPath(new URL('../../dist/test-app.js', import.meta.url));
@@ -76,17 +70,15 @@ export async function startApp({
 }: AppStart): Promise<App> {
   const [rtmpPort, flvPort] = [taken.rtmpPort ?? (await freePort()), await freePort()];
   const prefs = join(folder, 'app-prefs.json');
-  // Gives each app a port of its own on which it listens for games. Otherwise several tests at once would use the same
-  // port.
+  // Otherwise several apps at once would listen for games on the same port.
   if (!existsSync(prefs)) writeFileSync(prefs, JSON.stringify({ adsGameState: { port: await freePort() } }));
   const variables = {
     ...process.env,
     ...env,
     APPDATA: folder,
-    // Hides the home folder from the app. The app writes into the folders of installed games, and must not change those
-    // of the person who runs the test.
+    // The app writes into the folders of installed games, and must not change those of the person who runs the test.
     HOME: folder,
-    RERUDUDI_AUTOUPDATE: '0', // Turns off updates, because this app comes from no installer that could update it.
+    RERUDUDI_AUTOUPDATE: '0', // No installer has installed this app, so it can't be updated.
     RERUDUDI_API_BASE_URL: service.url,
     RERUDUDI_RTMP_PORT: String(rtmpPort),
     RERUDUDI_FLV_PORT: String(flvPort),
@@ -94,7 +86,7 @@ export async function startApp({
   };
   const processes = watchProcesses(variables);
   const child = fork(PROGRAM, args, { env: variables, stdio: ['ignore', 'pipe', 'pipe', 'ipc'] });
-  // Closes the outputs of the app, as happens when the streamer closes the terminal in which it was started.
+  // The same happens when the streamer closes the terminal in which the app was started.
   for (const output of [child.stdout, child.stderr]) output?.destroy();
   onTestFinished(() => {
     child.kill('SIGCONT');

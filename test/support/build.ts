@@ -1,6 +1,4 @@
-/**
- * Builds the app and the programs that tests start. Several groups of tests ask for them, but they are built only once.
- */
+/** Builds the app and the programs that tests start, only once for all groups of tests. */
 import { build } from 'esbuild';
 import { buildAll, forNode } from '../../scripts/build.mjs';
 

@@ -4,7 +4,7 @@ import { once } from 'node:events';
 
 export const hasEnded = (child: ChildProcess): boolean => child.exitCode !== null || child.signalCode !== null;
 
-/** Sends `signal` to a program and waits until the program has ended. Kills it after 5 s. */
+/** Kills the program if it hasn't ended after 5 s. */
 export async function endProcess(child: ChildProcess, signal: NodeJS.Signals): Promise<void> {
   if (hasEnded(child)) return;
   const exited = once(child, 'exit');

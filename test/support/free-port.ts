@@ -2,23 +2,15 @@
 import { once } from 'node:events';
 import { createServer } from 'node:net';
 
-/**
- * How many ports each test process can use. Test files that run at the same time look for ports in different ranges.
- */
+/** Test files that run at the same time look for ports in different ranges. */
 const PORTS_EACH = 1000;
 const FIRST_PORT = 10_000 + PORTS_EACH * (Number(process.env.VITEST_POOL_ID ?? 0) % 20);
-/** The distance between two ports that tests get, because a program may also use the next few ports. */
+/** A program may also use the next few ports. */
 const STEP = 10;
-/**
- * The distance from `FIRST_PORT` to the port that a test got last. It begins at random, because other tests may run on
- * the same machine.
- */
+/** Begins at random, because other tests may run on the same machine. */
 let latest = Math.floor(Math.random() * PORTS_EACH);
 
-/**
- * Returns a free port. It is lower than all ports that the system gives out by itself, so no other program takes it
- * before the test does.
- */
+/** Lower than all ports that the system gives out by itself, so no other program takes the port before the test. */
 export async function freePort(): Promise<number> {
   latest = (latest + STEP) % PORTS_EACH;
   const port = FIRST_PORT + latest;

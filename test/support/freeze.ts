@@ -2,7 +2,7 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { eventually } from './eventually.ts';
 
-/** Stops a program and resolves when all its threads stand still. The signal `SIGCONT` makes it continue. */
+/** Resolves when all threads stand still. The signal `SIGCONT` makes the program continue. */
 export async function freeze(pid: number): Promise<void> {
   process.kill(pid, 'SIGSTOP');
   const threads = `/proc/${pid}/task`;

@@ -4,10 +4,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 
 const MARK = 'VESK_TEST_WATCH';
 
-/**
- * Adds a mark to an environment. All processes that are started with this environment inherit it. Returns a function
- * that lists the running processes with the mark.
- */
+/** Marks the environment. Returns a function that lists the running processes that have inherited the mark. */
 export function watchProcesses(env = process.env): () => string[] {
   const mark = randomUUID();
   env[MARK] = mark;
@@ -19,7 +16,7 @@ export function watchProcesses(env = process.env): () => string[] {
           const isOurs = readFileSync(`/proc/${pid}/environ`, 'latin1').includes(`${MARK}=${mark}`);
           return isOurs ? [`${pid} ${readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ').trim()}`] : [];
         } catch {
-          return []; // Skips a process that has ended in the meantime.
+          return []; // The process has ended in the meantime.
         }
       });
 }

@@ -1,6 +1,6 @@
 /**
- * Starts the app's media process for a test. The test takes the place of the main process: it goes live and stops as
- * the streamer would. Local servers stand in for the platforms and the service.
+ * Starts the app's media process for a test. The test takes the place of the main process, and local servers stand in
+ * for the platforms and the service.
  */
 import { PassThrough } from 'node:stream';
 import { fileURLToPath } from 'node:url';
@@ -21,17 +21,17 @@ import { temporaryFolder } from './temporary-folder.ts';
 export interface MediaPlane {
   readonly streaming: StreamingProxy;
   readonly service: Service;
-  /** The stand-ins for the platforms, in the order in which the service lists the platforms. */
+  /** In the order in which the service lists the platforms. */
   readonly sinks: Sink[];
-  /** The address to which the streamer's OBS sends its picture. */
+  /** Where the streamer's OBS sends its picture. */
   readonly ingestUrl: string;
   readonly rtmpPort: number;
   readonly flvPort: number;
-  /** The folder in which the media process stores temporary files. */
+  /** Where the media process stores temporary files. */
   readonly temporaryDir: string;
-  /** Returns the media process that is running now. After a crash, it is another process than before. */
+  /** After a crash, it is another process than before. */
   readonly child: () => UtilityProcess;
-  /** Returns one text with all log lines and status messages of the media process. */
+  /** All log lines and status messages of the media process. */
   readonly said: () => string;
 }
 
@@ -39,10 +39,7 @@ export interface MediaPlaneOptions {
   readonly platforms?: number;
   /** The folder in which the stand-ins for the platforms record what they receive. */
   readonly recordTo?: string;
-  /**
-   * What the service says about the cloud relay. By default no relay is used, and the broadcast goes directly to the
-   * platforms.
-   */
+  /** What the service says about the relay. By default, the broadcast goes directly to the platforms. */
   readonly relayStatus?: object;
 }
 
@@ -73,12 +70,11 @@ export async function startMediaPlane({
     startUtilityProcess(options) {
       child = startUtilityProcess(options);
       for (const output of [child.stdout, child.stderr]) output.on('data', (chunk) => said.push(String(chunk)));
-      // Hides the output of the media process. It is printed only if the test fails.
+      // The output of the media process is printed only if the test fails.
       return { ...child, stdout: new PassThrough(), stderr: new PassThrough() };
     },
     module: fileURLToPath(new URL('../../dist/media-process.js', import.meta.url)),
-    // Gives each media process a temporary folder of its own, so that tests which run at the same time don't share
-    // files.
+    // Tests that run at the same time must not share temporary files.
     env: {
       ...process.env,
       TMPDIR: temporaryDir,

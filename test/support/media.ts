@@ -26,16 +26,13 @@ export interface MediaInfo {
 
 const number = (value: unknown) => finiteNumber(value) ?? 0;
 
-/** Converts a frame rate from ffprobe's format, such as "30/1", to a number. */
+/** ffprobe tells a frame rate as a fraction, such as "30/1". */
 function rate(value: unknown): number {
   const [frames, seconds] = asText(value).split('/');
   return number(frames) / (number(seconds) || 1);
 }
 
-/**
- * Lists the video and audio tracks of a file or a live stream. Rejects if there is nothing to read within 10 s. `input`
- * contains further arguments for ffprobe.
- */
+/** Rejects if there is nothing to read within 10 s. `input` contains further arguments for ffprobe. */
 export async function probe(source: string, input: readonly string[] = []): Promise<MediaInfo> {
   const args = ['-v', 'error', '-show_streams', '-of', 'json', ...input, source];
   const { stdout } = await run('ffprobe', args, { timeout: 10_000 });
@@ -58,30 +55,22 @@ export async function probe(source: string, input: readonly string[] = []): Prom
 }
 
 export interface Decoded {
-  /**
-   * The number that `publishTestPicture` has drawn into each frame. A dark frame without such a number counts as 0, for
-   * example a frame of the card.
-   */
+  /** The number that `publishTestPicture` has drawn into each frame. A frame of the card counts as 0. */
   readonly frames: readonly number[];
-  /** The errors that ffmpeg has printed while it decoded picture and sound. */
+  /** What ffmpeg has complained about while it decoded picture and sound. */
   readonly errors: readonly string[];
 }
 
-/**
- * Returns whether a line of ffmpeg's output reports a damaged picture or sound. Lines that begin with "[NULL" are
- * harmless.
- */
+/** Lines that begin with "[NULL" are harmless. */
 const isOfDecoder = (line: string) => line !== '' && !/^\[NULL @|^ +Last message repeated/.test(line);
 
-/** Decodes a whole recording, to find out which frames it contains and whether they are intact. */
+/** Tells which frames a recording contains, and whether they are intact. */
 export async function decode(file: string): Promise<Decoded> {
-  // Keeps the exact time of each frame. Where the program has switched to another source, two frames may be very close
-  // to each other.
+  // Keeps the exact times, because two frames may be very close where the program has switched to another source.
   const output = ['-enc_time_base', '-1', '-f', 'rawvideo', 'pipe:1'];
   const video = ['-map', '0:v', '-vf', frameNumberFilter, '-fps_mode', 'passthrough', ...output];
   const audio = ['-map', '0:a?', '-f', 'null', '-'];
-  // `-fpsprobesize 0` keeps ffmpeg from looking for the frame rate first. That search would cause error messages that
-  // look like errors of the decoder.
+  // Without `-fpsprobesize 0`, ffmpeg looks for the frame rate first, and prints errors that look like the decoder's.
   const input = ['-v', 'error', '-nostdin', '-fpsprobesize', '0', '-i', file];
   const { stdout, stderr } = await run('ffmpeg', [...input, ...video, ...audio], {
     encoding: 'buffer',

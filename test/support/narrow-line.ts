@@ -1,6 +1,4 @@
-/**
- * Simulates a slow internet connection: a local server that passes only a given number of kbit/s on to another server.
- */
+/** Simulates a slow internet connection: a local server that passes only some kbit/s on to another server. */
 import { connect, createServer, type AddressInfo } from 'node:net';
 
 export interface NarrowLine {

@@ -1,8 +1,8 @@
-/** Returns the streamer's list of platforms, with a local server in place of each platform. */
+/** The streamer's list of platforms, with a local server in place of each platform. */
 import type { ServiceState } from '../../dev/service/routes.ts';
 import type { Sink } from '../../dev/sinks/sink.ts';
 
-/** The stream key of each platform is this text with the number of the platform, for example `live_secret_4711_1`. */
+/** Each platform's stream key also has the platform's number, for example `live_secret_4711_1`. */
 export const STREAM_KEY = 'live_secret_4711';
 
 export function platformsAt(sinks: readonly Sink[]): ServiceState['destinations'] {

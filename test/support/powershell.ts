@@ -3,15 +3,15 @@ import { createRequire } from 'node:module';
 import { expect } from 'vitest';
 import { Language, Parser } from 'web-tree-sitter';
 
-/** Returns the parts of a script that Windows PowerShell can't read. The list is empty if the script is correct. */
+/** The parts of the script that Windows PowerShell can't read. */
 export async function powershellErrors(script: string): Promise<string[]> {
   await Parser.init();
   const grammar = createRequire(import.meta.url).resolve('tree-sitter-powershell/tree-sitter-powershell.wasm');
   const parser = new Parser().setLanguage(await Language.load(grammar));
   const root = parser.parse(script)?.rootNode ?? expect.fail('the parser gave up');
   const wrong = root.descendantsOfType('ERROR').map((node) => node?.text ?? '');
-  // Adds an error for a missing part, such as a bracket. The parser marks no text as faulty in this case.
+  // If a part such as a bracket is missing, the parser marks no text as faulty.
   if (root.hasError && wrong.length === 0) wrong.push('something is missing');
-  // Also reports characters outside of ASCII, because Windows PowerShell misreads them.
+  // Windows PowerShell misreads characters outside of ASCII.
   return [...wrong, ...(script.match(/[^\n\x20-\x7e]+/g) ?? [])];
 }

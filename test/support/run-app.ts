@@ -1,10 +1,10 @@
-/** Runs the whole app in a process of its own. The test that has started the process can call functions in it. */
+/** Runs the whole app in a process of its own, in which the test can call functions. */
 import { runInThisContext } from 'node:vm';
 import { startApp } from '../../desktop/main/main.ts';
 import { createChromiumShell, type ChromiumOptions } from '../../desktop/platform/shell/chromium/shell.ts';
 import type { Answer, Order } from './app.ts';
 
-// Names the folder in which an installed app finds the files that were installed with it.
+// The folder in which an installed app finds the files that were installed with it.
 Object.assign(process, { resourcesPath: process.env.TEST_RESOURCES });
 
 const shell = createChromiumShell(JSON.parse(process.env.TEST_SHELL ?? '') as ChromiumOptions);

@@ -15,7 +15,7 @@ export function temporaryFolder(): string {
   return folder;
 }
 
-/** Writes a file, and creates the folders in its path if they are missing. */
+/** Also creates the folders in the path. */
 export function lay(path: string, content = ''): void {
   mkdirSync(dirname(path), { recursive: true });
   writeFileSync(path, content);

@@ -4,13 +4,10 @@ import { promisify } from 'node:util';
 
 const run = promisify(execFile);
 const SAMPLE_RATE = 16_000;
-/** How loud a tone must be to count as audible. The inputs of OBS that tests use have a loudness of 0.2. */
+/** The inputs of OBS that tests use have a loudness of 0.2. */
 const AUDIBLE = 0.05;
 
-/**
- * Resolves with the audible tones of each track. `hz` lists the tones to look for. Only the second between 1 s and 2 s
- * of the recording counts.
- */
+/** Looks for the tones `hz` in each track. Only the second between 1 s and 2 s of the recording counts. */
 export async function readTones(
   source: string,
   trackCount: number,
@@ -28,7 +25,7 @@ export async function readTones(
   });
 }
 
-/** Resolves with the loudness of a tone, so that a test can compare two recordings. Silent parts don't count. */
+/** Silent parts don't count, so that a test can compare two recordings. */
 export async function readLoudness(source: string, hz: number): Promise<number> {
   const sound = await decode(source, ['-map', '0:a', '-ac', '1', '-ar', String(SAMPLE_RATE)]);
   const heard = tenths(sound).map((tenth) => amplitude(tenth, hz));
@@ -43,10 +40,7 @@ async function decode(source: string, output: readonly string[], input: readonly
   return new Float32Array(new Uint8Array(stdout).buffer);
 }
 
-/**
- * Returns whether a tone is audible in most tenths of a second. It needn't be in all, because OBS leaves gaps in the
- * sound on a busy machine.
- */
+/** Half of the time is enough, because OBS leaves gaps in the sound on a busy machine. */
 function isHeard(sound: Float32Array, hz: number): boolean {
   return tenths(sound).filter((tenth) => amplitude(tenth, hz) > AUDIBLE).length > 5;
 }

@@ -1,7 +1,4 @@
-/**
- * Tests that the app recognises the end of a match in a game's picture and tells the service. The real OBS shows a
- * video in place of a game.
- */
+/** The real OBS shows a video in place of a game. */
 import { execFile } from 'node:child_process';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
@@ -18,9 +15,7 @@ import { eventually } from '../support/eventually.ts';
 import { freePort } from '../support/free-port.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
 
-/**
- * This ffmpeg expression selects the parts of the test video that show the words "VICTORY", "FACTORY" and "HISTORY".
- */
+/** The parts of the test video that show the words "VICTORY", "FACTORY" and "HISTORY". */
 const SCENES = 'between(t,2,8)+between(t,27,33)+between(t,51,59)';
 const LOOP_MS = 20_000;
 const SOME_LOOPS = { timeoutMs: 4 * LOOP_MS };
@@ -55,8 +50,7 @@ async function startPlaying() {
   const env = { TEST_RESOURCES: resources, VESK_OBS_PORT: String(await freePort()), SystemRoot: join(folder, 'win') };
   const app = await startApp({ service, env });
   onTestFailed(() => console.error(app.log()));
-  // Makes the app look for games at once, not after 25 s. Also makes the app believe for a moment that it runs on
-  // Windows, because it looks for games only there.
+  // The app looks for games after 25 s and only on Windows. Here it does so at once, and believes to be on Windows.
   await app.run(() => {
     const { setTimeout, process } = globalThis;
     const { platform } = process;
@@ -97,17 +91,15 @@ test(
     expect(await ask('zorv.vision.report({ gameSlug: "apex" })')).toEqual({ ok: false, reason: 'wrong_window' });
 
     await ask(`zorv.obs.live.setInputSettings({ inputName: 'Apex', settings: { video: ${JSON.stringify(game)} } })`);
-    // Waits until OBS shows the video. Before that, the screenshot has a single colour and makes a much smaller file.
+    // Before OBS shows the video, the screenshot has a single colour and makes a much smaller file.
     const look = `zorv.obs.live.screenshot({ name: 'Apex', width: 64, height: 36, format: 'png' })`;
     await eventually(async () => String(recordOf(await ask(look)).dataUri).length > 2000);
     const startedAt = Date.now();
     const reported = () => service.requests.filter(({ body }) => recordOf(body).event === 'match_end');
-    // Waits until the app has reported the end of the match. The video plays in a loop, because a busy machine may miss
-    // the banner "VICTORY" at first.
+    // The video plays in a loop, because a busy machine may miss the banner "VICTORY" at first.
     const end = await eventually(() => reported()[0] ?? false, SOME_LOOPS);
     expect(end.body).toMatchObject({ game: 'apex', state: 'post_match', source: 'vision', packVersion: 1 });
-    // Checks how long the app took to report the banner "VICTORY". The video shows the banner after one second, and the
-    // app needs up to five screenshots to recognise it.
+    // The video shows the banner after one second, and the app needs up to five screenshots to recognise it.
     const [took, shotFrom] = [(end.at - startedAt) % LOOP_MS, Date.now()];
     for (let shots = 0; shots < 5; shots++) await ask(look);
     const shotsMs = Date.now() - shotFrom;
@@ -118,8 +110,7 @@ test(
     await eventually(() => (Date.now() - startedAt) % LOOP_MS > LOOP_MS - 1000, { timeoutMs: LOOP_MS });
     expect(await readings()).toBe(1);
 
-    // Adds a second game to OBS, and crashes the page that recognises games. The app must still recognise the end of a
-    // match.
+    // The app must still recognise the end of a match with a second game in OBS, and after a crash of its hidden page.
     await capture('Another game', { width: 20, height: 20 });
     await app.run(({ windows }) =>
       windows

@@ -1,7 +1,3 @@
-/**
- * Tests what happens when the hidden page that watches a game's picture crashes, or misses the message that the game
- * has ended.
- */
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { expect, onTestFinished, test } from 'vitest';
@@ -65,7 +61,7 @@ test('a crashed page is loaded again, and stops taking screenshots if the game h
   await window().crashPage();
   await eventually(() => !vision.visionWindowStatus().alive);
   watch();
-  // Tells the page that the game is closed. The page is still loading and misses the message.
+  // The page is still loading, and misses the message that the game is closed.
   vision.sendVisionStatus({ slug: '', standDown: true });
   const before = shots();
   await eventually(async () => (await window().evaluate('document.readyState')) === 'complete', START);

@@ -1,4 +1,3 @@
-/** Tests that the scripts which recognise games' screens give the same results in a web page as in Node. */
 import { once } from 'node:events';
 import { existsSync, readFileSync } from 'node:fs';
 import { createServer } from 'node:http';
@@ -21,12 +20,9 @@ import { createTestShell } from '../shell/start-shell.ts';
 const MODULES = { zncc, roi, gate, calibrate, confidence, confirm, pack, calibSearch, shadow };
 const SCRIPTS = ['zncc', 'roi', 'gate', 'calibrate', 'confidence', 'confirm', 'pack', 'calib-search', 'shadow'];
 
-/**
- * Calls functions of all scripts and returns their results. `ask` also runs in a web page, so it must not use any
- * variable from outside.
- */
+/** Also runs in a web page, so it must not use any variable from outside. */
 function ask(vision: typeof MODULES, document: unknown) {
-  /** Returns a random picture, which is always the same for the same `seed`. */
+  /** The picture is always the same for the same `seed`. */
   const noise = (w: number, h: number, seed: number) => {
     let state = seed;
     const next = () => (state = (Math.imul(state ^ (state >>> 15), 0x2c1b3c6d) + 0x6d2b79f5) | 0) >>> 24;

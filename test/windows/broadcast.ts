@@ -1,7 +1,4 @@
-/**
- * Tests a broadcast with the Windows versions of Node.js and ffmpeg, which run under Wine. The broadcast must continue
- * after the app's media process has crashed, and no ffmpeg may be left at the end.
- */
+/** A broadcast with the Windows versions of Node.js and ffmpeg, which run under Wine. */
 import { readdirSync, readFileSync } from 'node:fs';
 import { expect, onTestFinished, test } from 'vitest';
 import { ffmpegPath } from '#platform/os/ffmpeg-path.ts';
@@ -9,9 +6,7 @@ import { eventually } from '../support/eventually.ts';
 import { startMediaPlane } from '../support/media-plane.ts';
 import { publishTestPicture } from '../support/test-picture.ts';
 
-/**
- * How long the test waits until all platforms get the broadcast. Under Wine, processes start slowly on a busy machine.
- */
+/** Under Wine, processes start slowly on a busy machine. */
 const START = { timeoutMs: 20_000 };
 
 test('platforms get the broadcast, an orderly end after a Stop, and the broadcast again after a crash', async () => {
@@ -33,8 +28,7 @@ test('platforms get the broadcast, an orderly end after a Stop, and the broadcas
   const crashed = child();
   crashed.kill();
   await eventually(() => child() !== crashed && streaming.shadow.state === 'listening');
-  // Starts the test picture again, because its ffmpeg doesn't notice the lost connection: Wine keeps the connections of
-  // a killed process open.
+  // The picture's ffmpeg doesn't notice the crash, because Wine keeps the connections of a killed process open.
   await picture.stop();
   picture = publishTestPicture(plane.ingestUrl, { size: '640x360' });
   await eventually(isOnAir, START);
@@ -44,10 +38,7 @@ test('no ffmpeg is running after the broadcast', async () => {
   await eventually(() => expect(runningFfmpegs()).toEqual([]));
 });
 
-/**
- * Returns the command lines of all running ffmpegs. Programs that run under Wine also appear in Linux's list of
- * processes.
- */
+/** Programs that run under Wine also appear in Linux's list of processes. */
 function runningFfmpegs(): string[] {
   const commands = readdirSync('/proc')
     .filter((name) => /^\d+$/.test(name))
@@ -55,7 +46,7 @@ function runningFfmpegs(): string[] {
       try {
         return readFileSync(`/proc/${id}/cmdline`, 'utf8');
       } catch {
-        return ''; // Ignores a process that has ended in the meantime.
+        return ''; // The process has ended in the meantime.
       }
     });
   return commands.filter((command) => command.startsWith(ffmpegPath()));

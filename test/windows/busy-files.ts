@@ -1,7 +1,4 @@
-/**
- * Tests that the app can replace a file on Windows while another program reads it, as virus scanners do with every new
- * file.
- */
+/** Virus scanners read every new file, and Windows refuses to replace a file while another program reads it. */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { closeSync, openSync, readdirSync, writeFileSync } from 'node:fs';

@@ -1,7 +1,4 @@
-/**
- * Tests under Wine the pictures that viewers see while a stream delay fills up. On Windows, unlike on Linux, the path
- * of a font begins with a drive letter, and a file can't be deleted while a program reads it.
- */
+/** On Windows, a font's path begins with a drive letter, and a file can't be deleted while a program reads it. */
 import { execFileSync } from 'node:child_process';
 import { closeSync, copyFileSync, mkdirSync, openSync } from 'node:fs';
 import { dirname, join } from 'node:path';
@@ -16,8 +13,7 @@ import { temporaryFolder } from '../support/temporary-folder.ts';
 
 const CANVAS = { width: 1280, height: 720, fps: 5 };
 const folder = temporaryFolder();
-// Puts a font into the test's folder. In Windows' own font folder, ffmpeg would find the font even if the app passed a
-// wrong path.
+// In Windows' own font folder, ffmpeg would find the font even if the app passed a wrong path.
 const fontFile = join(folder, 'font.ttf');
 copyFileSync(resolveFontFile(fontCandidates('linux')) ?? '', fontFile);
 

@@ -1,7 +1,4 @@
-/**
- * Runs tests with Node.js for Windows under Wine, where the `vitest` command doesn't work. Prints each failure and the
- * number of passed tests.
- */
+/** Runs tests with Node.js for Windows under Wine, where the `vitest` command doesn't work. */
 import { mkdirSync } from 'node:fs';
 import { Socket } from 'node:net';
 import { resolve } from 'node:path';
@@ -26,10 +23,10 @@ const tests: Readonly<Record<string, () => Promise<unknown>>> = {
   'the streamer’s OBS, applied': () => import('../../desktop/main/streamer-obs/apply-output.test.ts'),
 };
 
-/** Provides data that vitest's functions need. Normally they get these data from the `vitest` command. */
+/** vitest's functions need these data, which they normally get from the `vitest` command. */
 Object.assign(globalThis, { __vitest_worker__: { metaEnv: process.env, config: { fakeTimers: {} } } });
 
-/** Replaces a function that fails under Wine 8. Without the replacement, `fetch` would give up. */
+/** The original function fails under Wine 8, and `fetch` would give up. */
 Socket.prototype.setKeepAlive = function setKeepAlive() {
   return this;
 };
@@ -37,8 +34,7 @@ Socket.prototype.setKeepAlive = function setKeepAlive() {
 process.env.TEMP = resolve('Temp');
 mkdirSync(process.env.TEMP, { recursive: true });
 
-// Keeps this process running while a test waits. Node doesn't wait for the app's own timers, because the app calls
-// `unref` on them.
+// Keeps the process running while a test waits, because Node doesn't wait for the app's own timers.
 setInterval(() => {}, 1000);
 
 const runner: VitestRunner = {
@@ -65,13 +61,13 @@ const runner: VitestRunner = {
 const files: File[] = [];
 for (const name of Object.keys(tests)) {
   files.push(...(await startTests([name], runner)));
-  // Undoes changes that the tests have made to the process, so that they don't affect the next test file.
+  // The next test file must not see what these tests have changed in the process.
   vi.restoreAllMocks();
   vi.unstubAllEnvs();
   vi.useRealTimers();
 }
 const ran = getTests(files);
-// Includes test files that couldn't be loaded. Their errors belong to the file, not to a test.
+// If a test file can't be loaded, the error belongs to the file, not to a test.
 const failed = [...files, ...ran].filter(({ result }) => result?.errors?.length);
 for (const task of failed) {
   for (const { message, stack } of task.result?.errors ?? []) {

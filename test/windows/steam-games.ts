@@ -1,4 +1,3 @@
-/** Tests under Wine that the app finds Steam through Windows' registry, and adds its settings file to Steam's games. */
 import { execFileSync } from 'node:child_process';
 import { readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
@@ -15,7 +14,7 @@ test("the app finds Steam with the help of the registry, and sets up Steam's gam
   const folder = temporaryFolder();
   const steamRoot = join(folder, 'Steam Игры');
   const { cs2, dota2 } = laySteam(steamRoot, join(folder, 'Bücherei'));
-  // Stores the path in the registry as Steam does, with slashes and in lower case.
+  // Steam stores the path with slashes and in lower case.
   reg('add', KEY, '/v', 'SteamPath', '/d', steamRoot.replaceAll('\\', '/').toLowerCase(), '/f');
   onTestFinished(() => void reg('delete', KEY, '/f'));
 

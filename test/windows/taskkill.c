@@ -1,5 +1,5 @@
 /*
- * Ends a process and all processes that it has started, as `taskkill /PID <id> /T /F` does on Windows. Wine's own
+ * Ends a process and all processes that it has started, as Windows' `taskkill /PID <id> /T /F` does. Wine's own
  * taskkill doesn't know the option /T.
  */
 #include <stdlib.h>

@@ -42,14 +42,14 @@ static HRESULT WINAPI wrong_method(void *self) {
 static ULONG WINAPI counted(void *self) { return 1; }
 #define COUNTED .AddRef = (void *)counted, .Release = (void *)counted
 
-/* Defines the lookup of interfaces for objects that have only one interface. */
+/* The lookup of interfaces, for objects that have only one interface. */
 #define QUERY(name)                                                       \
   static HRESULT WINAPI query_##name(name *self, REFIID id, void **out) { \
     *out = IS(id, IUnknown) || IS(id, name) ? self : NULL;                \
     return *out ? S_OK : E_NOINTERFACE;                                   \
   }
 
-/* These functions simulate one of the sounds. */
+/* One of the sounds. */
 
 static HRESULT WINAPI query_session(Session *self, REFIID id, void **out) {
   int is_control = IS(id, IUnknown) || IS(id, IAudioSessionControl) || IS(id, IAudioSessionControl2);
@@ -85,7 +85,7 @@ static IAudioSessionControl2Vtbl control_methods = {
 };
 static ISimpleAudioVolumeVtbl volume_methods = { query_volume, COUNTED, set_level, get_level, WRONG, WRONG };
 
-/* These functions list the sounds. */
+/* The list of the sounds. */
 
 QUERY(IAudioSessionEnumerator)
 static HRESULT WINAPI get_count(IAudioSessionEnumerator *self, int *count) {

@@ -1,6 +1,6 @@
 /*
- * Simulates the Windows functions with which the app's scripts hide and show OBS's windows. Each call changes a
- * simulated window as Windows would. `Describe` prints what a streamer would see of the window.
+ * Simulates the Windows functions with which the app's scripts hide and show OBS's windows. `Describe` prints what a
+ * streamer would see of a window.
  */
 #include <stdint.h>
 #include <stdio.h>
@@ -41,7 +41,7 @@ void SetScreen(int width, int height) {
   screen_height = height;
 }
 
-/* Shows a message of a program. Its other windows take no input until the message is closed. */
+/* Shows a message of a program, whose other windows take no input until the message is closed. */
 void Ask(Handle message) {
   for (int i = 0; i < COUNT; i++)
     windows[i].is_disabled = windows[i].pid == at(message)->pid && i != message - 1;
@@ -152,7 +152,7 @@ int AttachThreadInput(uint32_t from, uint32_t to, int attach) {
   return 1;
 }
 
-/* Brings a window to the front. As on Windows, a program in the background can't do that for its own windows. */
+/* As on Windows, a program in the background can't bring its own windows to the front. */
 int SetForegroundWindow(Handle window) {
   if (at(window)->thread != joined && at(window)->thread != at(foreground)->thread)
     return 0;
