@@ -1,4 +1,4 @@
-/** The ids under which Windows knows this app, for example in the taskbar and in notifications. */
+/** Windows knows the app by these ids, for example in the taskbar and in notifications. */
 import { appId } from '../../../electron-builder.json';
 
 export const INSTALLED_APP_ID = appId;

@@ -1,22 +1,14 @@
-/**
- * Retries file work that Windows refuses because another program has the file open. Virus scanners open every file that
- * was just written.
- */
+/** Retries what Windows refuses while another program has the file open. Virus scanners open every new file. */
 import { rmSync } from 'node:fs';
 import { recordOf } from '#shared/outside-data.ts';
 import { sleep } from './sleep.ts';
 
-/**
- * Windows gives these errors for a file that another program has open, but also for a file that the app has no right to
- * change. The retries therefore need a time limit.
- */
+/** Windows also gives these errors if the app has no right to change the file, so the retries need a time limit. */
 const REFUSALS: readonly unknown[] = ['EACCES', 'EBUSY', 'ENOTEMPTY', 'EPERM'];
 const PATIENCE_MS = 1000;
 const PAUSE_MS = 20;
 
-/**
- * Runs `act`, and retries for up to 1 s while another program has the file open. Blocks this process during that time.
- */
+/** Blocks this process while it retries, for up to 1 s. */
 export function whenFree<Answer>(act: () => Answer): Answer {
   const end = performance.now() + PATIENCE_MS;
   for (;;) {
@@ -29,7 +21,7 @@ export function whenFree<Answer>(act: () => Answer): Answer {
   }
 }
 
-/** Runs `act`, and retries for up to 1 s while another program has the file open. Doesn't block this process. */
+/** Like `whenFree`, but without blocking this process. */
 export async function soonFree<Answer>(act: () => Answer): Promise<Answer> {
   const end = performance.now() + PATIENCE_MS;
   for (;;) {
@@ -44,11 +36,11 @@ export async function soonFree<Answer>(act: () => Answer): Promise<Answer> {
 
 const isBusy = (error: unknown) => process.platform === 'win32' && REFUSALS.includes(recordOf(error).code);
 
-/** Removes a file or folder that nobody needs any more. Never throws: what can't be removed stays. */
+/** For what nobody needs any more. Never throws. */
 export function discard(path: string): void {
   try {
     whenFree(() => rmSync(path, { recursive: true, force: true }));
   } catch {
-    // If the file or folder can't be removed, it stays there, and the app goes on as if nothing had happened.
+    // What can't be removed stays.
   }
 }

@@ -1,7 +1,4 @@
-/**
- * Tells whether a program listens on a port. An open port answers at once, but Windows takes seconds to report a closed
- * port.
- */
+/** An open port answers at once, but Windows takes seconds to report a closed one. */
 import { connect } from 'node:net';
 
 export function canConnect(host: string, port: number, limitMs: number): Promise<boolean> {
@@ -11,8 +8,7 @@ export function canConnect(host: string, port: number, limitMs: number): Promise
       socket.destroy();
       resolve(isOpen);
     };
-    // If this process was busy, Node may report the time limit before an answer that has already arrived.
-    // `setImmediate` lets the answer come first.
+    // After a busy moment, Node may report the time limit before an answer that has already arrived.
     const limit = setTimeout(() => setImmediate(finish, false), limitMs);
     socket.once('close', () => clearTimeout(limit));
     socket.once('connect', () => finish(true));

@@ -1,4 +1,4 @@
-/** Finds out to which service the app connects, and on which address and port the app receives streams. */
+/** The service to which the app connects, and where the app receives streams. */
 import { RTMP_PORT } from '#shared/ingest/local-ingest.ts';
 import { finiteNumber } from '#shared/outside-data.ts';
 import { ENVIRONMENTS } from './environments.ts';
@@ -11,10 +11,7 @@ export interface Config {
   readonly rtmpListenHost: string;
   readonly rtmpListenPort: number;
   readonly rtmpAppPath: string;
-  /**
-   * The stream name under which the streamer's OBS sends its stream to the app. It is no secret: every install uses the
-   * same name.
-   */
+  /** No secret: the streamer's OBS sends to the same stream name on every PC. */
   readonly rtmpStreamKey: string;
   readonly flvPort: number;
 }
@@ -57,10 +54,7 @@ export function parseLaunchArgs(argv: readonly string[]): { envName?: string; ap
   return found;
 }
 
-/**
- * Finds the service to which the app connects. If both an address and a name such as "local" are given, the address is
- * used. The variable `RERUDUDI_API_BASE_URL` has priority over the argument `--api-base-url`.
- */
+/** An address wins over the name of an environment such as "local". */
 export function resolveEnvironment(argv: readonly string[], env: Variables): Environment {
   const flags = parseLaunchArgs(argv);
   const explicitUrl = env.RERUDUDI_API_BASE_URL || flags.apiBaseUrl;
@@ -73,10 +67,7 @@ export function resolveEnvironment(argv: readonly string[], env: Variables): Env
   return preset ? environment(preset[0], preset[1]) : environment('prod', ENVIRONMENTS.prod);
 }
 
-/**
- * Returns the text that is added to every window's title: the name of the test environment, or nothing if the app uses
- * the real service.
- */
+/** Added to the title of every window, so that nobody mistakes a test environment for the real service. */
 export function envTitleSuffix({ isDefaultEnv, envLabel }: Pick<Config, 'isDefaultEnv' | 'envLabel'>): string {
   return isDefaultEnv ? '' : ` — ${envLabel}`;
 }
@@ -89,7 +80,7 @@ export function withoutTrailingSlash(url: string): string {
   return url.replace(/\/$/, '');
 }
 
-/** Returns the address at which the cloud relay serves the phone's picture. The last part of the address is secret. */
+/** The address at which the relay serves the phone's picture. `studioKey` is secret. */
 export function studioPlayUrl(host: string, rtmpPort: unknown, studioKey: string): string {
   if (!host) throw new Error('studioPlayUrl: host required');
   if (!studioKey) throw new Error('studioPlayUrl: key required');

@@ -1,6 +1,6 @@
 /**
- * The addresses of the service. They are placeholders: the company that runs the service has to replace them. Domains
- * that end in ".example" belong to nobody, so no request reaches a stranger's server.
+ * Placeholders, which the company that runs the service has to replace. Domains that end in ".example" belong to
+ * nobody, so no request reaches a stranger's server.
  */
 export const ENVIRONMENTS = {
   prod: { apiBaseUrl: 'https://vesk.example', label: 'Production' },

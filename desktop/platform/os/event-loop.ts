@@ -1,14 +1,13 @@
-/** Notices when this process has stood still, because it was busy or because the PC slept, and tells for how long. */
+/** Notices when this process has stood still, because it was busy or because the PC slept. */
 import { every } from './every.ts';
 
 const TICK_MS = 500;
-/** If this process stands still for at least this long, the standstill counts as a sleep of the whole PC. */
+/** A standstill of at least this length counts as a sleep of the whole PC. */
 export const SHORTEST_SLEEP_MS = 30_000;
 
-/** A button press that arrives less than this long after the PC woke up counts as a press from before the sleep. */
+/** A button press that arrives so soon after the PC woke counts as a press from before the sleep. */
 export const JUST_AWAKE_MS = 3000;
 
-/** Calls `onStall` when this process has stood still for `limitMs` or longer. */
 export function watchEventLoop(
   limitMs: number,
   onStall: (stallMs: number) => void,

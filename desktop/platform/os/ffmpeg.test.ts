@@ -9,7 +9,7 @@ interface Run {
   exits: FfmpegExit[];
 }
 
-/** Runs a JavaScript text with Node.js in place of ffmpeg, and collects its messages and its exit. */
+/** Runs a JavaScript text with Node.js in place of ffmpeg. */
 function run(script: string, options: Partial<FfmpegOptions> = {}): Run {
   const lines: string[] = [];
   const exits: FfmpegExit[] = [];
@@ -74,7 +74,7 @@ test('a program that ignores "q" is interrupted, then killed, and a "q" after it
   await isReady(started);
   started.ffmpeg.quit({ interruptAfterMs: 300, killAfterMs: 1500 });
   await hasExited(started);
-  // On Windows, `quit` sends no interrupt signal, because this signal would kill the process at once.
+  // On Windows, an interrupt would kill the program at once.
   expect(started.lines).toEqual(['ready', 'read q', ...(isWindows ? [] : ['interrupted'])]);
   expect(started.exits).toEqual([{ code: null, signal: 'SIGKILL', launchError: null }]);
   started.ffmpeg.quit({ killAfterMs: 0 });

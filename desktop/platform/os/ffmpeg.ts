@@ -1,7 +1,4 @@
-/**
- * Starts and ends ffmpeg for the whole app. Masks stream keys in ffmpeg's messages, and gives it time to finish its
- * output.
- */
+/** Starts every ffmpeg of the app, keeps stream keys out of its messages, and gives it time to finish its output. */
 import { type ChildProcess, spawn } from 'node:child_process';
 import { Socket } from 'node:net';
 import { constants, setPriority } from 'node:os';
@@ -14,58 +11,43 @@ import { sleep } from './sleep.ts';
 
 export interface FfmpegOptions {
   readonly args: readonly string[];
-  /**
-   * The stream keys to mask in ffmpeg's messages. Such a message can contain a key, for example in the address of a
-   * platform.
-   */
+  /** The stream keys to mask in ffmpeg's messages, which name the addresses of the platforms. */
   readonly secrets?: readonly string[];
-  /**
-   * Whether the caller gets ffmpeg's standard output as `output`, and then must read it. Otherwise the output is
-   * discarded.
-   */
+  /** If true, the caller must read `output`. */
   readonly pipeOutput?: boolean;
   readonly program?: string;
   readonly cwd?: string | undefined;
   /** Whether ffmpeg runs with a lower priority than the broadcast. */
   readonly isBackground?: boolean | undefined;
-  /**
-   * Gets each line that ffmpeg writes to standard error, trimmed and with masked stream keys. Blank lines are left out.
-   */
+  /** Gets the lines of standard error, trimmed and with masked stream keys, but no blank lines. */
   readonly onLine?: ((line: string) => void) | undefined;
   /**
-   * Is called when ffmpeg has ended or could not be started. It is called exactly once, after ffmpeg's last message,
-   * and never before `startFfmpeg` has returned.
+   * Called exactly once, after ffmpeg's last message, also if ffmpeg could not be started. Never called before
+   * `startFfmpeg` has returned.
    */
   readonly onExit: (exit: FfmpegExit) => void;
 }
 
 export interface FfmpegExit {
   readonly code: number | null;
-  /**
-   * The signal that ended ffmpeg. If the app sent ffmpeg a signal and ffmpeg then exited by itself, that signal is
-   * reported too.
-   */
+  /** Also the signal that the app sent, if ffmpeg caught the signal and then exited by itself. */
   readonly signal: NodeJS.Signals | null;
-  /** The reason why ffmpeg could not be started, or null if it started. */
+  /** Why ffmpeg could not be started, or null if it started. */
   readonly launchError: string | null;
 }
 
 export interface Ffmpeg {
   readonly pid: number | undefined;
   readonly output: Readable | null;
-  /**
-   * Asks ffmpeg to finish its output, so that viewers see an orderly end. If ffmpeg still runs after
-   * `interruptAfterMs`, it is interrupted. If it still runs after `killAfterMs`, it is killed.
-   */
+  /** Lets ffmpeg finish its output, so that viewers see an orderly end. The times count from this call. */
   quit(patience: { interruptAfterMs?: number; killAfterMs: number }): void;
   interrupt(patience: { killAfterMs: number }): void;
   kill(): void;
 }
 
-/** The longest wait for ffmpeg's last messages after its process has ended. */
+/** How long ffmpeg's last messages may take after its process has ended. */
 const LAST_LINES_MS = 1000;
 
-/** The type of `startFfmpeg`, for code that gets the function as an argument, so that tests can replace it. */
 export type StartFfmpeg = (options: FfmpegOptions) => Ffmpeg;
 
 export function startFfmpeg(options: FfmpegOptions): Ffmpeg {
@@ -90,8 +72,8 @@ export function startFfmpeg(options: FfmpegOptions): Ffmpeg {
     if (isBackground) lowerPriority(child.pid);
     const lastLine = readLines(child, (line) => onLine?.(maskSecrets(line, secrets)));
     child.on('error', (error) => {
-      // Node also raises the event `error` when a signal could not be delivered. Only a process without an id has
-      // failed to start.
+      // Node also raises `error` when a signal could not be delivered. Only a process without an id has failed to
+      // start.
       if (child?.pid === undefined) failLaunch(error);
     });
     child.once('exit', (code, signal) => {
@@ -101,8 +83,7 @@ export function startFfmpeg(options: FfmpegOptions): Ffmpeg {
     });
     letGo(child);
   } catch (error) {
-    // Node reports most failed starts with the event `error`. For some, such as a damaged program file, it throws an
-    // error.
+    // Node reports most failed starts with the event `error`, but throws for some, such as a damaged program file.
     setImmediate(failLaunch, error);
   }
 
@@ -131,7 +112,7 @@ function lowerPriority(pid: number | undefined): void {
   }
 }
 
-/** Calls `onLine` with each line that ffmpeg writes, and resolves after the last line. */
+/** Resolves after the last line. */
 async function readLines({ stderr }: ChildProcess, onLine: (line: string) => void): Promise<void> {
   if (!stderr) return;
   const lines = createLineSplitter(onLine);
@@ -140,10 +121,7 @@ async function readLines({ stderr }: ChildProcess, onLine: (line: string) => voi
   lines.end();
 }
 
-/**
- * Allows this process to end while ffmpeg still runs. Ignores errors of ffmpeg's pipes, because they only mean that
- * ffmpeg has ended.
- */
+/** Lets this process end while ffmpeg still runs. Errors of the pipes only mean that ffmpeg has ended. */
 function letGo(child: ChildProcess): void {
   child.unref();
   for (const pipe of [child.stdin, child.stdout, child.stderr]) {

@@ -1,20 +1,15 @@
-/** Joins text that arrives in pieces, and splits it into whole lines. */
+/** Splits text that arrives in pieces into whole lines. */
 
-/**
- * Longer lines are dropped, so that text without a line end can't fill the memory. Real programs write far shorter
- * lines.
- */
+/** Longer lines are dropped, so that text without a line end can't fill the memory. */
 const MAX_LINE_LENGTH = 16_384;
 
 export interface LineSplitter {
   write(text: string): void;
-  /** Must be called at the end of the text. Passes on the last line, even if it has no line end. */
+  /** Passes on the last line, even if it has no line end. */
   end(): void;
 }
 
-/**
- * Returns a splitter that calls `onLine` with each line, trimmed. Leaves out blank lines and lines that are too long.
- */
+/** `onLine` gets each line trimmed, but no blank lines. */
 export function createLineSplitter(onLine: (line: string) => void): LineSplitter {
   let line = '';
   let isTooLong = false;
@@ -28,12 +23,10 @@ export function createLineSplitter(onLine: (line: string) => void): LineSplitter
 
   return {
     write(text) {
-      // A carriage return also counts as the end of a line, because ffmpeg writes one before it repeats its status
-      // line.
+      // ffmpeg writes a carriage return before it repeats its status line.
       for (const [index, piece] of text.split(/[\r\n]/).entries()) {
         if (index > 0) end();
-        // A line that is too long is dropped as a whole. If it were cut off, its end could be half a stream key, which
-        // nothing would mask.
+        // A line that is too long is dropped as a whole: a cut could leave half a stream key, which nothing would mask.
         isTooLong ||= line.length + piece.length > MAX_LINE_LENGTH;
         line = isTooLong ? '' : line + piece;
       }

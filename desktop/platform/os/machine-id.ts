@@ -1,4 +1,3 @@
-/** Reads the identifier that the operating system gave this PC when it was installed. */
 import { execFile } from 'node:child_process';
 import { readFile } from 'node:fs/promises';
 import { promisify } from 'node:util';
@@ -7,7 +6,7 @@ import { windowsProgram } from './windows-program.ts';
 const run = promisify(execFile);
 const LIMIT_MS = 5000;
 
-/** Resolves with this PC's identifier. Rejects if the system has none or can't read it. */
+/** The identifier that the system got when it was installed. Rejects if there is none. */
 export async function readMachineId(): Promise<string> {
   if (process.platform === 'linux') return (await readFile('/etc/machine-id', 'utf8')).trim();
   if (process.platform !== 'win32') throw new Error(`no machine identifier on ${process.platform}`);

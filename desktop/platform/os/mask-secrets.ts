@@ -1,23 +1,18 @@
-/** Masks stream keys in text before the text is kept, shown or logged. */
+/** Masks stream keys in text that is kept, shown or logged. */
 
 const MASK = '***';
 
 const STREAM_ADDRESS = /\b((?:rtmp[a-z]*|rtsps?|srt|rist):\/\/)([^\s'"/?#]*)(\/[^\s'"/?#]*)?([^\s'"]*)/gi;
 const LOOPBACK = /^(?:127\.0\.0\.1|localhost|\[::1\])(?::\d+)?$/i;
-/**
- * Matches the paths of streams that never leave this PC. These paths are the same on every PC, so they hold no secret.
- */
+/** The paths of streams that never leave this PC. They are the same on every PC, so they hold no secret. */
 const OWN_STREAM = /^\/(?:live\/rerududi:?$|(?:irl|mixed|preview|portrait|delayed)(?:\/|$))/;
 
-/**
- * Secrets of at least this length are masked even inside a word. Shorter secrets are masked only as whole words,
- * because they could be part of an ordinary word.
- */
+/** Shorter secrets are masked only as whole words, because they could be part of an ordinary word. */
 const DISTINCTIVE_LENGTH = 8;
 
 /**
- * Masks the given secrets, and the login and the key in every stream address. In addresses of the app's own streams it
- * removes only the part after the question mark, which can hold a password.
+ * Also masks the login and the key in every stream address. The addresses of the app's own streams lose only the part
+ * after the question mark, which can hold a password.
  */
 export function maskSecrets(text: string, secrets: readonly string[] = []): string {
   const patterns = secrets.flatMap(patternsOf);
@@ -26,9 +21,8 @@ export function maskSecrets(text: string, secrets: readonly string[] = []): stri
 }
 
 /**
- * Hides the parts of a streaming server's address that may be secret, so that the rest can be shown. In a web address,
- * any part after the host may be the stream key. A long text that is no address may be the key itself, entered in the
- * wrong field.
+ * In a web address, any part after the host may be the stream key. A long text that is no address may be the key
+ * itself, entered in the wrong field.
  */
 export function maskServer(address: string, secrets: readonly string[] = []): string {
   if (!address.includes('://') && address.length >= DISTINCTIVE_LENGTH) return MASK;
@@ -42,10 +36,7 @@ function maskAddress(address: string, scheme: string, host: string, app = '', re
   return scheme + host.replace(/^.*@/, `${MASK}@`) + app + (key ? `/${MASK}${colon}` : rest);
 }
 
-/**
- * Returns patterns that find a secret, and also those parts of the secret that are too long to be an ordinary word. A
- * server that refuses a stream often repeats only a part of the key.
- */
+/** Also finds long parts of the secret, because a server that refuses a stream often repeats only a part of the key. */
 function patternsOf(secret: string): string[] {
   const parts = secret.split(/[/?&=]/).filter((part) => part.length >= DISTINCTIVE_LENGTH);
   if (secret.length >= DISTINCTIVE_LENGTH) return [secret, ...parts].map(anyEncoding);

@@ -1,4 +1,4 @@
-/** The names that the service uses for the operating systems. */
+/** The service's names for the operating systems. */
 export type PlatformWord = 'win' | 'mac' | 'linux';
 
 const WORDS: Partial<Record<NodeJS.Platform, PlatformWord>> = { win32: 'win', darwin: 'mac', linux: 'linux' };

@@ -1,8 +1,7 @@
-/** Tells whether this process could receive connections on a port, by trying it for a moment. */
 import { once } from 'node:events';
 import { createServer } from 'node:net';
 
-/** Resolves with the reason why this process can't listen on the port, or with undefined when it can. */
+/** Resolves with the reason why this process can't listen on the port, or with undefined if it can. */
 export async function probeRtmpPort(
   port: number,
   host = '0.0.0.0',

@@ -1,12 +1,12 @@
-/** Ends a process together with all processes that it started, and tells a child process when its parent has ended. */
+/** Ends processes with everything that they started, and tells a process when its parent has ended. */
 import { spawn } from 'node:child_process';
 import { recordOf } from '#shared/outside-data.ts';
 import { runPowershell } from './powershell.ts';
 import { windowsProgram } from './windows-program.ts';
 
 /**
- * Kills a process and all processes that it started, even if they are frozen. Outside Windows, the process must have
- * been started with the option `detached`. Otherwise the processes that it started go on.
+ * Kills frozen processes, too. Outside Windows, the process must have been started with the option `detached`, or what
+ * it started goes on.
  */
 export async function killProcessTree(pid: number): Promise<void> {
   if (process.platform !== 'win32') {
@@ -24,16 +24,13 @@ function killGroup(pid: number): void {
       process.kill(target, 'SIGKILL');
       return;
     } catch {
-      // Nothing is left to kill: the process has already ended, or there is no group of processes with this id.
+      // The process has already ended, or there is no group with this id.
     }
   }
 }
 
 const SWEEP_LIMIT_MS = 8000;
-/**
- * The PowerShell script that ends the processes of a dead parent. It also compares their names, because Windows may
- * have given the parent's id to several processes over time.
- */
+/** Compares the names, too, because Windows may have given the parent's id to several processes over time. */
 const END_LEFT_BEHIND = `
   Get-CimInstance Win32_Process -Filter "ParentProcessId=$env:VESK_PARENT" | Where-Object {
     $_.Name -eq $env:VESK_NAME
@@ -41,8 +38,8 @@ const END_LEFT_BEHIND = `
   exit 0`;
 
 /**
- * Kills the processes with this name that a dead process has left behind. Outside Windows, the dead process must have
- * been started with the option `detached`, and everything that it has started is killed. Never throws.
+ * Kills what a dead process has left behind: on Windows the processes called `name`, elsewhere all, if the dead process
+ * was started with the option `detached`. Never throws.
  */
 export async function killLeftBehind(parent: number, name: string): Promise<void> {
   try {
@@ -53,13 +50,13 @@ export async function killLeftBehind(parent: number, name: string): Promise<void
       process.kill(-parent, 'SIGKILL');
     }
   } catch {
-    // Outside Windows, an error means that the process has left nothing behind.
+    // Outside Windows, an error means that nothing was left behind.
   }
 }
 
 const LOOK_EVERY_MS = 500;
 
-/** Calls `listener` when the process that started this process has ended, even if it was killed. */
+/** Also notices a parent that was killed. */
 export function onParentGone(listener: () => void): void {
   const parent = process.ppid;
   const timer = setInterval(() => {

@@ -1,4 +1,4 @@
-/** Replaces files safely. Whatever fails, each file holds either its whole old content or its whole new content. */
+/** Whatever fails, each file holds either its whole old content or its whole new content. */
 import { renameSync, writeFileSync } from 'node:fs';
 import { discard, whenFree } from './busy-files.ts';
 
@@ -11,12 +11,12 @@ export function replaceFile(path: string, content: NewContent['content']): void 
   replaceFiles([{ path, content }]);
 }
 
-/** Writes the new content of all files to the disk before it replaces the first file. */
+/** Replaces the first file only once the new content of all files is on the disk. */
 export function replaceFiles(files: readonly NewContent[]): void {
   const unfinished = files.map(({ path }) => `${path}.new`);
   try {
     for (const { path, content } of files) {
-      // An old file of this name could be a link, and the new content would then overwrite another file.
+      // If an old file of this name were a link, the new content would overwrite another file.
       discard(`${path}.new`);
       writeFileSync(`${path}.new`, content, { flush: true, flag: 'wx' });
     }

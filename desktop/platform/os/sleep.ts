@@ -1,7 +1,4 @@
-/**
- * Resolves after `ms` milliseconds, or as soon as `until` is aborted. Never rejects. If the process has nothing else
- * left to do, the process ends without waiting.
- */
+/** Also ends as soon as `until` is aborted, and never rejects. Doesn't keep the process running. */
 export function sleep(ms: number, until?: AbortSignal): Promise<void> {
   return new Promise((resolve) => {
     if (until?.aborted) return resolve();

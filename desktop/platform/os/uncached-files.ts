@@ -1,27 +1,21 @@
 /**
- * Reads and writes large files past the system's file cache, so that they don't push other programs' files out of the
- * cache. Drives then accept only whole sectors, in memory that begins at a page boundary.
+ * Large files that bypass the system's cache don't push other programs' files out of it. Drives then accept only whole
+ * sectors, in memory that begins at a page boundary.
  */
 import { closeSync, constants, fstatSync, openSync, readSync } from 'node:fs';
 import { open, type FileHandle } from 'node:fs/promises';
 
 const SECTOR_BYTES = 4096;
 const WASM_PAGE_BYTES = 65_536;
-/** The flag that opens a file past the system's cache. Node has no name for it on Windows, but accepts this number. */
+/** Node has no name for this flag on Windows, but accepts its number. */
 const UNCACHED = process.platform === 'win32' ? 0x2000000 : constants.O_DIRECT;
 
-/**
- * Returns memory that begins at a page boundary. Reads and writes that bypass the system's file cache need such memory.
- * The memory takes up RAM only as far as it is filled.
- */
+/** Memory that begins at a page boundary. It takes up RAM only as far as it is filled. */
 export function wholePages(bytes: number): Uint8Array {
   return new Uint8Array(new WebAssembly.Memory({ initial: Math.ceil(bytes / WASM_PAGE_BYTES) }).buffer);
 }
 
-/**
- * Writes bytes to a file without the system's file cache. The bytes must stand at the beginning of memory that the
- * function `wholePages` has returned. The end of the file is filled up with zeros to a whole sector.
- */
+/** The bytes must stand at the beginning of memory from `wholePages`. Zeros fill the file's last sector. */
 export async function writeUncached(file: string, { buffer, length }: Uint8Array): Promise<void> {
   const sectors = new Uint8Array(buffer, 0, Math.ceil(length / SECTOR_BYTES) * SECTOR_BYTES);
   sectors.fill(0, length);
@@ -34,12 +28,11 @@ export async function writeUncached(file: string, { buffer, length }: Uint8Array
   }
 }
 
-/** Reads a whole file into `memory`, and resolves with the part of `memory` that the file fills. */
+/** Resolves with the part of `memory` that the file fills. */
 export async function readUncached(file: string, memory: Uint8Array): Promise<Uint8Array> {
   const handle = await openUncached(file, constants.O_RDONLY);
   try {
-    // Reads only as many bytes as the file holds. If the read were allowed to fill all of `memory`, the system would
-    // reserve all of it, even for a short file.
+    // If the read could fill all of `memory`, the system would reserve all of it, even for a short file.
     const { size } = await handle.stat();
     const { bytesRead } = await handle.read(memory, 0, size, 0);
     return memory.subarray(0, bytesRead);
@@ -48,7 +41,7 @@ export async function readUncached(file: string, memory: Uint8Array): Promise<Ui
   }
 }
 
-/** Does the same as `readUncached`, but blocks this process until the drive has answered. */
+/** Blocks this process until the drive has answered. */
 export function readUncachedNow(file: string, memory: Uint8Array): Uint8Array {
   const handle = openUncachedNow(file);
   try {
@@ -58,7 +51,7 @@ export function readUncachedNow(file: string, memory: Uint8Array): Uint8Array {
   }
 }
 
-/** Opens a file past the system's cache, or through the cache if the file system allows nothing else. */
+/** Some file systems only allow access through the cache. */
 function openUncached(file: string, flags: number): Promise<FileHandle> {
   return open(file, flags | UNCACHED).catch(() => open(file, flags));
 }
