@@ -7,9 +7,8 @@ test('a decoded command equals the command that was encoded', () => {
 });
 
 test('reads types that this program never sends', () => {
-  const array = [10, 0, 0, 0, 2, 5, 1, 1]; // The bytes encode the value [null, true].
-  // The bytes encode the value { a: undefined }. They wrongly say that the value has 0 fields, but the decoder ignores
-  // that.
+  const array = [10, 0, 0, 0, 2, 5, 1, 1]; // The value [null, true].
+  // The value { a: undefined }, with a wrong count of 0 fields.
   const named = [8, 0, 0, 0, 9, 0, 1, 0x61, 6, 0, 0, 9];
   const date = [11, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0];
   const text = [12, 0, 0, 0, 2, 0x68, 0x69];

@@ -1,10 +1,6 @@
-/** Cuts RTMP messages into the pieces (chunks) in which they are sent. */
 import { EXTENDED_TIME, MessageType, type RtmpMessage } from './message.ts';
 
-/**
- * Encodes messages into one buffer. Each message has a full header, so that the same bytes can be sent on every
- * connection.
- */
+/** Each message has a full header, so that the same bytes can be sent on every connection. */
 export function encodeMessages(messages: readonly RtmpMessage[], chunkSize: number): Buffer {
   const length = messages.reduce((sum, message) => sum + encodedLength(message, chunkSize), 0);
   const out = Buffer.allocUnsafe(length);
@@ -41,7 +37,6 @@ function writeMessage(out: Buffer, start: number, message: RtmpMessage, chunkSiz
   return offset;
 }
 
-/** Returns the channel for a type of message. Sound, pictures and control messages have channels of their own. */
 function chunkStreamOf(type: number): number {
   if (type === MessageType.audio) return 4;
   if (type === MessageType.video) return 6;

@@ -3,7 +3,7 @@ import { ChunkReader } from './chunk-reader.ts';
 import { encodeMessages } from './chunk-writer.ts';
 import { MessageType, type RtmpMessage } from './message.ts';
 
-/** Turns the contents of messages into texts, because the test runner takes seconds to compare long buffers. */
+/** The test runner takes seconds to compare long buffers, but not long texts. */
 function withText(messages: readonly RtmpMessage[]): unknown[] {
   return messages.map((message) => ({ ...message, payload: message.payload.toString('latin1') }));
 }
@@ -43,9 +43,9 @@ test('messages on two chunk streams may interleave, and short headers build on t
   const bytes = Buffer.concat([
     Buffer.from([...video, ...Buffer.alloc(128, 7)]),
     Buffer.from([...audio, 1]),
-    Buffer.of(0xc6, 7, 7), // These bytes contain the rest of the picture.
-    Buffer.of(0x84, 0, 0, 21, 2), // These bytes contain the second piece of sound, 21 ms after the first.
-    Buffer.of(0xc4, 3), // These bytes contain the third piece of sound, again 21 ms later.
+    Buffer.of(0xc6, 7, 7), // The rest of the picture.
+    Buffer.of(0x84, 0, 0, 21, 2), // The second piece of sound, 21 ms after the first.
+    Buffer.of(0xc4, 3), // The third piece of sound, again 21 ms later.
   ]);
   expect(readAll([bytes]).map(({ type, timestamp, payload }) => [type, timestamp, payload.length])).toEqual([
     [8, 90, 1],
@@ -56,7 +56,7 @@ test('messages on two chunk streams may interleave, and short headers build on t
 });
 
 test('the chunk size may change within a message', () => {
-  const picture = [6, 0, 0, 0, 0, 1, 0, 9, 1, 0, 0, 0]; // The header announces a picture of 256 bytes.
+  const picture = [6, 0, 0, 0, 0, 1, 0, 9, 1, 0, 0, 0]; // Announces a picture of 256 bytes.
   const resize = [2, 0, 0, 0, 0, 0, 4, 1, 0, 0, 0, 0, 0, 0, 0, 100];
   const rest = [0xc6, ...Buffer.alloc(100, 2), 0xc6, ...Buffer.alloc(28, 3)];
   const sizes: number[] = [];

@@ -11,7 +11,7 @@ afterEach(async () => {
   for (const close of closers.splice(0).toReversed()) await close();
 });
 
-/** Starts a stream without sound. Returns the client that sends the stream, and the port on which players get it. */
+/** The stream has no sound. Players get it on the returned port. */
 async function startStream(timeoutMs = 60_000) {
   const httpFlv = { port: 0, allowOrigin: SERVICE };
   const server = new RtmpServer({ host: '127.0.0.1', port: 0, httpFlv, timeoutMs });
@@ -61,7 +61,7 @@ test.each([
 test('a player that stops reading is dropped', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { client, port } = await startStream(100);
-  await get(port); // Connects a player that never reads the stream.
+  await get(port); // This player never reads the stream.
   client.pushVideo(keyFrame(1), 0);
   for (let time = 1; time <= 15; time++) client.pushVideo(laterFrame(2, 1e6), time);
   await eventually(() => warn.mock.calls.flat()).toEqual(['[rtmp] an HTTP player was dropped: it stopped reading']);

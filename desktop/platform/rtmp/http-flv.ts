@@ -25,7 +25,7 @@ export function createHttpFlvServer(streams: Streams, { allowOrigin }: HttpFlvOp
       'Content-Type': 'video/x-flv',
       'Cache-Control': 'no-store',
       'Access-Control-Allow-Origin': allowOrigin,
-      'Cross-Origin-Resource-Policy': 'same-origin', // This header keeps other websites from embedding the stream.
+      'Cross-Origin-Resource-Policy': 'same-origin', // Keeps other websites from embedding the stream.
     });
     response.flushHeaders();
     dropWhenStuck(response, timeoutMs);
@@ -35,16 +35,14 @@ export function createHttpFlvServer(streams: Streams, { allowOrigin }: HttpFlvOp
 }
 
 /**
- * Tells whether a player may get the stream. The Origin header names the website that asks. If an attacker has pointed
- * a domain at this PC, pages on that domain send no Origin header, so the function also checks the domain in the Host
- * header.
+ * The Origin header names the website that asks. Pages on a domain that an attacker has pointed at this PC send none,
+ * so the domain in the Host header must be right, too.
  */
 function mayRead({ origin, host }: http.IncomingHttpHeaders, allowOrigin: string): boolean {
   const isAllowed = origin === undefined || allowOrigin === '*' || origin === allowOrigin;
   return isAllowed && /^(127\.0\.0\.1|localhost)(:\d+)?$/i.test(host ?? '');
 }
 
-/** Closes the connection to a player that reads nothing for `timeoutMs`, although data is waiting for the player. */
 function dropWhenStuck(response: http.ServerResponse, timeoutMs: number): void {
   response.setTimeout(timeoutMs, () => {
     if (response.writableLength === 0) return;

@@ -1,6 +1,4 @@
-/**
- * Offers the RTMP server, which receives streams and plays them to others, and the RTMP client, which sends a stream.
- */
+/** The server receives streams and plays them to others; the client sends a stream to the server. */
 export { RtmpServer, type RtmpServerOptions } from './server.ts';
 export type { PublishSession, Tap } from './publish.ts';
 export { forOwnPublisher, ownPublisherEnv } from './own-publisher.ts';

@@ -5,10 +5,7 @@ import { MediaMessage, encodeMetadata } from './media.ts';
 import { eventually } from './testing/eventually.ts';
 import { aacHeader, audio, avcHeader, keyFrame, laterFrame, sound, video } from './testing/messages.ts';
 
-/**
- * Remembers which messages each encoded buffer contains. Each text gives a message's kind, the value of its last byte,
- * and its time, for example "video 5 @100".
- */
+/** What each encoded buffer contains: kind, last byte and time of each message, such as "video 5 @100". */
 const linesOf = new WeakMap<Buffer, string[]>();
 const told: ReaderFormat = {
   encode(messages) {

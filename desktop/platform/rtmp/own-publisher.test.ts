@@ -3,7 +3,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 const ADDRESS = 'rtmp://127.0.0.1:1935/irl/A';
 const PATH = '/irl/A';
 
-/** Loads the module in the way in which a new process with these environment variables would load it. */
+/** Loads the module as a new process with these environment variables would. */
 async function startProcess(env: Readonly<Record<string, string>> = {}) {
   vi.resetModules();
   Object.assign(process.env, env);

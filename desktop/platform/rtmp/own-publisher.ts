@@ -1,31 +1,24 @@
 /**
- * Recognises streams that the app itself sends to its own server, by a secret word in the address. Each address has a
- * different word, because all software on this PC can see the addresses that the app's ffmpegs get.
+ * Recognises streams that the app itself sends to its own server, by a secret word in the address. Each address has
+ * another word, because all software on this PC can see the addresses that the app's ffmpegs get.
  */
 import { createHmac, randomBytes } from 'node:crypto';
 
 const VARIABLE = 'VESK_PUBLISH_SECRET';
 
-/**
- * Each process has its own secret. If a crashed process leaves an ffmpeg behind, that ffmpeg doesn't know the secret of
- * the new process.
- */
+/** An ffmpeg that a crashed process has left behind doesn't know the secret of the new process. */
 const secret = randomBytes(32).toString('hex');
-/** The secret by which the media process recognises the studio's stream. Undefined in the main process. */
+/** The media process recognises the studio's stream by this secret. Undefined in the main process. */
 const parentSecret = process.env[VARIABLE];
-// Removes the secret from the environment variables, because every ffmpeg inherits these variables and must not know
-// the secret.
+// Every ffmpeg inherits the environment variables, and must not know the secret.
 delete process.env[VARIABLE];
 
-/**
- * Gives the main process's secret to the media process. With the secret, the media process recognises the studio's
- * stream.
- */
+/** The environment variables with which the main process starts the media process. */
 export const ownPublisherEnv: Readonly<Record<string, string>> = { [VARIABLE]: secret };
 
 /**
- * Adds a secret to an address on the app's own server. The server then accepts the stream as the app's own, so only
- * processes that the app has started may get the new address.
+ * The server takes any stream at the new address for the app's own, so only processes that the app has started may get
+ * the address.
  */
 export function forOwnPublisher(url: string): string {
   return url + queryFor(url.replace(/^\w+:\/\/[^/]*/, ''), secret);

@@ -52,7 +52,7 @@ function startPlayer(server: RtmpServer, path: string) {
   return { messages, socket };
 }
 
-/** Opens an RTMP connection, and sends a complete handshake followed by `parts`. */
+/** Sends a complete greeting before `parts`. */
 function connectRaw(server: RtmpServer, ...parts: Buffer[]): net.Socket {
   const socket = net.connect(server.port, '127.0.0.1');
   closers.push(() => socket.destroy());

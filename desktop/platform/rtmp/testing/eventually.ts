@@ -1,4 +1,4 @@
-/** Repeats a check every few milliseconds until it succeeds. Waits long enough for a busy PC. */
+/** Waits long enough for a busy PC. */
 import { expect } from 'vitest';
 
 export function eventually<T>(read: () => T) {

@@ -1,7 +1,4 @@
-/**
- * Creates short messages of sound and picture for tests. Each message ends with a number that the test chooses, so that
- * the test can recognise the message.
- */
+/** Each message ends with a number by which the test recognises it. */
 import { MediaMessage } from '../media.ts';
 
 export const avcHeader = Buffer.of(0x17, 0, 0, 0, 0, 1);

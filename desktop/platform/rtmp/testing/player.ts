@@ -1,4 +1,3 @@
-/** Plays a stream from an RTMP server, for tests and benchmarks. */
 import net from 'node:net';
 import { RtmpConnection } from '../connection.ts';
 import type { MediaMessage } from '../media.ts';
@@ -7,8 +6,7 @@ const CONNECT = 1;
 const CREATE_STREAM = 2;
 
 /**
- * Plays the stream at `path`, such as "/live/name", from a server on this PC. Returns the connection, which the caller
- * has to close.
+ * Plays the stream at `path`, such as "/live/name", from a server on this PC. The caller has to close the connection.
  */
 export function play(port: number, path: string, onMessage: (message: MediaMessage) => void): net.Socket {
   const [, app = '', ...stream] = path.split('/');
