@@ -21,10 +21,7 @@ export interface FfmpegOptions {
   readonly isBackground?: boolean | undefined;
   /** Gets the lines of standard error, trimmed and with masked stream keys, but no blank lines. */
   readonly onLine?: ((line: string) => void) | undefined;
-  /**
-   * Called exactly once, after ffmpeg's last message, also if ffmpeg could not be started. Never called before
-   * `startFfmpeg` has returned.
-   */
+  /** Called once, after ffmpeg's last message or if the start fails, but never before `startFfmpeg` has returned. */
   readonly onExit: (exit: FfmpegExit) => void;
 }
 
@@ -72,8 +69,7 @@ export function startFfmpeg(options: FfmpegOptions): Ffmpeg {
     if (isBackground) lowerPriority(child.pid);
     const lastLine = readLines(child, (line) => onLine?.(maskSecrets(line, secrets)));
     child.on('error', (error) => {
-      // Node also raises `error` when a signal could not be delivered. Only a process without an id has failed to
-      // start.
+      // Node also raises `error` when a signal could not be delivered. Only a failed start leaves no process id.
       if (child?.pid === undefined) failLaunch(error);
     });
     child.once('exit', (code, signal) => {

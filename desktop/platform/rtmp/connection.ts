@@ -201,10 +201,7 @@ export class RtmpConnection {
     this.handler.command({ name, transaction, args });
   }
 
-  /**
-   * Drops the connection if the other side sends nothing, or reads nothing, for `timeoutMs`. Returns a function that
-   * stops the pings.
-   */
+  /** Drops the connection if the other side sends nothing, or reads nothing, for `timeoutMs`. */
   #keepAlive({ pingMs, timeoutMs }: Timing): () => void {
     const { socket } = this;
     let heard = 0;

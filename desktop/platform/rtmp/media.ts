@@ -19,9 +19,7 @@ const PacketType = { header: 0, goodbye: 2 };
 export class MediaMessage {
   constructor(
     readonly kind: MediaKind,
-    /**
-     * Byte for byte the body of an FLV tag. Must never be changed, because all players of the stream share this buffer.
-     */
+    /** The body of an FLV tag, byte for byte. Must never be changed, because all players of the stream share it. */
     readonly payload: Buffer,
     /** Milliseconds since the start of the stream. */
     readonly timestamp: number,

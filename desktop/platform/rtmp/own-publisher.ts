@@ -16,10 +16,7 @@ delete process.env[VARIABLE];
 /** The environment variables with which the main process starts the media process. */
 export const ownPublisherEnv: Readonly<Record<string, string>> = { [VARIABLE]: secret };
 
-/**
- * The server takes any stream at the new address for the app's own, so only processes that the app has started may get
- * the address.
- */
+/** The server takes streams at the new address for the app's own, so only programs started by the app may get it. */
 export function forOwnPublisher(url: string): string {
   return url + queryFor(url.replace(/^\w+:\/\/[^/]*/, ''), secret);
 }

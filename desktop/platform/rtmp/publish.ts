@@ -5,9 +5,7 @@ import type { MediaMessage } from './media.ts';
 
 export type Tap = (message: MediaMessage) => void;
 
-/**
- * Encoders send sound many times a second, so a client that is silent for this long has lost its connection or hangs.
- */
+/** Encoders send sound many times a second, so a client that is silent for so long has lost its connection or hangs. */
 const SILENT_MS = 2000;
 
 export interface Publisher {

@@ -1,4 +1,4 @@
-/** Creates events to which other code can listen. Adding a listener returns a function that removes the listener. */
+/** Events to which other code can listen. `on` returns a function that removes the listener. */
 import type { Off } from './shell.ts';
 
 type Listener<Args extends unknown[]> = (...args: Args) => void;

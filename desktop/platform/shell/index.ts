@@ -1,16 +1,11 @@
-/**
- * Chooses what opens the app's windows: Electron on users' PCs, or an installed Chromium wherever Electron doesn't run.
- */
+/** Electron opens the app's windows on users' PCs, and an installed Chromium wherever Electron doesn't run. */
 import { createChromiumShell, type ChromiumOptions } from './chromium/shell.ts';
 import { createElectronShell } from './electron/shell.ts';
 import type { Shell } from './shell.ts';
 
 export type * from './shell.ts';
 
-/**
- * Returns what opens the app's windows: Electron if this process runs in Electron, else Chromium. The options are only
- * for Chromium.
- */
+/** The options are only for Chromium. */
 export async function createShell(options: ChromiumOptions): Promise<Shell> {
   return process.versions.electron ? createElectronShell() : createChromiumShell(options);
 }

@@ -1,4 +1,3 @@
-/** Tells whether two areas of the desktop overlap. */
 import type { Rectangle } from './shell.ts';
 
 export function overlap(one: Rectangle, other: Rectangle): boolean {

@@ -1,10 +1,7 @@
 /** Connects a child process to the app's main process, with Electron or without it. */
 import type { Port } from './shell.ts';
 
-/**
- * The functions of Electron's message ports that this file uses. Electron's own types can't be imported, because this
- * file also runs without Electron.
- */
+/** Electron's own types can't be imported, because this file also runs without Electron. */
 interface ElectronPort {
   postMessage(message: unknown): void;
   on(event: 'message', listener: (event: ElectronMessage) => void): void;
@@ -17,10 +14,7 @@ interface ElectronMessage {
   readonly ports: readonly ElectronPort[];
 }
 
-/**
- * Calls `onPort` once the main process has opened the connection. Returns false if no main process has started this
- * process.
- */
+/** Waits until the main process has opened the connection. Returns false if no main process started this process. */
 export function receiveParentPort(onPort: (port: Port) => void): boolean {
   const { parentPort } = process as { parentPort?: ElectronPort };
   if (parentPort) {
@@ -30,8 +24,7 @@ export function receiveParentPort(onPort: (port: Port) => void): boolean {
   if (!process.send) return false;
   process.once('message', () => {
     onPort({
-      // The last argument catches the error of a message to a main process that has ended. The error would end this
-      // process too.
+      // The last argument catches the error of a main process that has ended. The error would end this process, too.
       post: (message) => void process.send?.(message, undefined, undefined, () => undefined),
       onMessage: (listener) => void process.on('message', listener),
     });

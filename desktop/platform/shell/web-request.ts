@@ -1,18 +1,10 @@
-/**
- * Sends a request and reads the response as text. Gives up if the server sends nothing for too long, or sends too much.
- */
+/** Gives up if the server sends nothing for too long, or sends too much. */
 import type { WebRequest, WebResponse } from './shell.ts';
 
-/**
- * The largest response that the app accepts, in bytes after unpacking. A few compressed kilobytes can unpack to
- * gigabytes, which would freeze the app.
- */
+/** Counted after unpacking: a few compressed kilobytes can unpack to gigabytes, which would freeze the app. */
 const MAX_BYTES = 32 * 1024 * 1024;
 
-/**
- * Whether the HTTP status means that the server itself is in trouble. Such a status says nothing about the requested
- * page.
- */
+/** The server itself is in trouble, so the status says nothing about the requested page. */
 export const isInTrouble = (status: number): boolean => status >= 500 || status === 408 || status === 429;
 
 type Fetch = (url: string, init: RequestInit) => Promise<Response>;

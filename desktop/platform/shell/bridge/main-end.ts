@@ -1,7 +1,4 @@
-/**
- * Answers the requests that pages send to the main process. Each kind of request has one handler, and only the app's
- * own pages get answers.
- */
+/** Answers the requests of pages, but only of the app's own pages. */
 import { errorText } from '#shared/error-text.ts';
 import type { BridgeOptions, RequestHandler, Sender } from '../shell.ts';
 import type { BridgeAnswer, BridgeRequest } from './messages.ts';
@@ -9,10 +6,7 @@ import { originOf } from './origin.ts';
 
 export interface MainEnd {
   readonly handle: (channel: string, handler: RequestHandler) => void;
-  /**
-   * Resolves with the answer to a page's request, or with undefined for a page of a foreign website, which must get no
-   * answer.
-   */
+  /** Resolves with undefined for a page of a foreign website, which must get no answer. */
   readonly answer: (sent: unknown, from: Sender, bridge: BridgeOptions) => Promise<BridgeAnswer | undefined>;
 }
 

@@ -1,7 +1,4 @@
-/**
- * Returns the origin of a page's address, which decides what the page may ask of the app. All files of this PC have the
- * origin `file://`. The function's source text runs inside pages, so it can't use anything outside itself.
- */
+/** The function's source text runs inside pages, so it can't use anything outside itself. */
 export function originOf(url: string): string {
   if (!URL.canParse(url)) return 'null';
   const { protocol, origin } = new URL(url);

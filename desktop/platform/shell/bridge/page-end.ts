@@ -1,6 +1,6 @@
 /**
- * Gives a page the functions with which it sends requests to the main process. The source text of `createPageEnd` runs
- * inside pages, so the function can't use anything outside itself except types.
+ * The page's end of the bridge to the main process. The source text of `createPageEnd` runs inside pages, so the
+ * function can't use anything outside itself except types.
  */
 import type { BridgeHost } from '#protocol/bridge-host.ts';
 import type { BridgeMessage, BridgeRequest } from './messages.ts';

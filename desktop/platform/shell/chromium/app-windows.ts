@@ -1,7 +1,4 @@
-/**
- * Opens windows on the display, without tabs and address bar. Chromium opens such windows only for an extension, so the
- * app loads a small extension of its own into Chromium.
- */
+/** Chromium opens windows without tabs and address bar only for extensions, so the app loads a small one of its own. */
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Rectangle } from '../shell.ts';
@@ -11,21 +8,18 @@ import { evaluate } from './evaluate.ts';
 export interface NewFrame {
   readonly title: string;
   readonly bounds: Rectangle;
-  /** The colour that the window shows until its page has painted, such as "#141110". */
+  /** Shown until the page has painted. Written like "#141110". */
   readonly backgroundColor: string;
 }
 
 export interface AppWindows {
-  /** Opens a window with a blank page. */
+  /** The page of the new window is blank. */
   readonly open: (frame: NewFrame) => Promise<{ readonly targetId: string }>;
   readonly workAreas: readonly Rectangle[];
 }
 
 const WORKER = 'app-windows.js';
-/**
- * A script that waits until Chromium has given its functions (`chrome`) to the app's own extension. On a busy machine,
- * the extension starts before it has these functions.
- */
+/** On a busy machine, the extension starts before Chromium has given it its functions (`chrome`). */
 const HAS_FUNCTIONS = `new Promise((resolve) => {
   const look = () => (typeof chrome === 'undefined' ? setTimeout(look, 10) : resolve());
   look();
@@ -38,14 +32,12 @@ const MANIFEST = {
   background: { service_worker: WORKER },
 };
 
-/** Writes an extension for Chromium into `folder`, and loads the extension. The extension opens the app's windows. */
 export async function createAppWindows(devtools: DevTools, folder: string): Promise<AppWindows> {
   mkdirSync(folder, { recursive: true });
   writeFileSync(join(folder, 'manifest.json'), JSON.stringify(MANIFEST));
   writeFileSync(join(folder, WORKER), '');
   const worker = startWorker(devtools);
-  // The command `Storage.getCookies` makes Chromium load the user's profile. Chromium can't load an extension before
-  // that.
+  // Chromium can't load an extension before it has loaded the user's profile, which this command makes it do.
   await devtools.send('Storage.getCookies', {});
   await devtools.send('Extensions.loadUnpacked', { path: folder });
   const extension = await worker;
@@ -61,8 +53,7 @@ export async function createAppWindows(devtools: DevTools, folder: string): Prom
       const page = `<title>${title}</title><body bgcolor="${backgroundColor}">`;
       const url = `data:text/html,${encodeURIComponent(page)}`;
       const window = { url, type: 'popup', ...size };
-      // Chromium refuses to open a window if less than half of it would be visible. The app then opens the window
-      // without a position.
+      // Chromium refuses a position at which less than half of the window would be visible.
       const targetId = await evaluate(
         extension,
         `(async () => {
@@ -77,7 +68,7 @@ export async function createAppWindows(devtools: DevTools, folder: string): Prom
   };
 }
 
-/** Resolves with a connection to the background script of the app's extension, once this script can run commands. */
+/** Resolves with the background script of the app's extension, once the script can run commands. */
 function startWorker(devtools: DevTools): Promise<DevToolsSession> {
   devtools.tell('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'service_worker' }] });
   return new Promise((resolve, reject) => {

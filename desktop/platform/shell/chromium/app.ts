@@ -1,4 +1,4 @@
-/** Starts, quits and relaunches the app on a PC without Electron, and keeps it from running twice. */
+/** Starts, quits and relaunches the app on a PC without Electron. */
 import { spawn } from 'node:child_process';
 import { createEvents } from '../events.ts';
 import type { ShellApp, ShellWindow } from '../shell.ts';
@@ -49,7 +49,7 @@ export function createApp({ version, isPackaged, userDataDir, start, stop, endPr
       });
       if (isHeld) return;
       for (const window of windows()) window.close();
-      // If one of the windows has refused to close, the app goes on.
+      // A window that has refused to close keeps the app running.
       if (windows().length === 0) void end();
     },
     exit: () => void end(),

@@ -20,10 +20,7 @@ export async function linkBridge(
   answer: (sent: unknown, url: string) => Promise<BridgeMessage | undefined>,
 ): Promise<BridgeLink> {
   let url = '';
-  /**
-   * The JavaScript context in which the app's own script runs in the current page. Compare this object and not its
-   * `contextId`, because a later page can get the same `contextId`.
-   */
+  /** Where the app's script runs in the current page. Compare the object: a later page can get the same `contextId`. */
   let world: { readonly contextId: number } | undefined;
 
   const sendTo = (receiver: typeof world, message: BridgeMessage) => {

@@ -1,7 +1,4 @@
-/**
- * Starts and ends the Chromium process. If the app dies, Chromium also ends, because its connection to the app then
- * closes.
- */
+/** Starts and ends the Chromium process. If the app dies, its connection to Chromium closes, and Chromium ends, too. */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import type { Readable, Writable } from 'node:stream';
@@ -22,11 +19,10 @@ export interface BrowserOptions {
 
 const UNWANTED = [
   'SpareRendererForSitePerProcess',
-  // With this feature, Chromium would load two pages for an address bar, which no window has, and would take twice as
-  // long to start.
+  // Chromium would load two pages for an address bar, which no window has, and take twice as long to start.
   'WebUIOmniboxPopup',
   'WebUIOmniboxAimPopup',
-  // With this feature, Chromium would appear in the system's list of music players while a page of the app plays sound.
+  // The system's list of music players would show Chromium while a page of the app plays sound.
   'HardwareMediaKeyHandling',
 ];
 
@@ -40,16 +36,16 @@ const FLAGS = [
   '--disable-popup-blocking',
   '--disable-sync',
   '--password-store=basic',
-  // Pages may play sound before the user has clicked in them, as they may in Electron.
+  // As in Electron, pages may play sound before the user has clicked in them.
   '--autoplay-policy=no-user-gesture-required',
   '--use-fake-device-for-media-stream',
-  // Chromium runs the network and the drawing in its main process, because extra processes would slow down its start.
+  // Extra processes for the network and the drawing would slow down Chromium's start.
   '--enable-features=NetworkServiceInProcess2',
   '--in-process-gpu',
   `--disable-features=${UNWANTED.join(',')}`,
 ];
 
-/** With this flag, Chromium accepts the extension that opens the app's windows. */
+/** Needed for the extension that opens the app's windows. */
 const REAL_WINDOWS = ['--enable-unsafe-extension-debugging'];
 
 const CLOSE_LIMIT_MS = 5000;
@@ -64,9 +60,9 @@ export async function startBrowser({ dataDir, isHeadless, workAreas, switches }:
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
     ...switches,
   ];
-  // If no window has to be visible, a smaller version of Chromium is enough. It starts faster.
+  // The smaller version of Chromium starts faster.
   const program = isHeadless ? 'chromium-headless-shell' : 'chromium';
-  // `detached` makes sure that Ctrl-C in a terminal reaches only the app. The app then closes the browser itself.
+  // `detached` makes sure that Ctrl-C in a terminal reaches only the app, which then closes the browser itself.
   const child = spawn(program, flags, {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
     detached: true,

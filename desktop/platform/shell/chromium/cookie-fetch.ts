@@ -1,7 +1,4 @@
-/**
- * Sends requests with the cookies of Chromium's windows. If the server redirects a request to another address, the app
- * sends the cookies for that address.
- */
+/** Sends requests with the cookies of Chromium's windows. Each redirect gets the cookies of its own address. */
 import { cookieHeader, readSetCookie } from './cookies.ts';
 import type { DevTools } from './devtools.ts';
 
@@ -36,7 +33,7 @@ export function createCookieFetch(devtools: DevTools, userAgent: string) {
   };
 }
 
-/** Throws the cause of a failed request, because Node's own error only says "fetch failed". */
+/** Node's own error only says "fetch failed". */
 function rejectWithCause(error: unknown): never {
   const cause: unknown = error instanceof Error ? error.cause : undefined;
   if (!(cause instanceof Error)) throw error;

@@ -1,12 +1,9 @@
-/**
- * Converts cookies between Chromium's format and HTTP headers, so that requests of the main process use the same
- * cookies as the app's windows.
- */
+/** Converts cookies between Chromium's format and HTTP headers. */
 import type { Protocol } from 'devtools-protocol';
 
 type StoredCookie = Pick<Protocol.Network.Cookie, 'name' | 'value' | 'domain' | 'path' | 'secure'>;
 
-/** Returns the `cookie` header for a request to `url`. Returns an empty text if no cookie belongs to that address. */
+/** An empty text if no cookie belongs to the address. */
 export function cookieHeader(cookies: readonly StoredCookie[], url: string): string {
   return cookies
     .filter((cookie) => appliesTo(cookie, new URL(url)))
@@ -21,7 +18,7 @@ function appliesTo({ domain, path, secure }: StoredCookie, { protocol, hostname,
   return isHost && `${pathname}/`.startsWith(folder) && (isSafe || !secure);
 }
 
-/** Reads one `set-cookie` header of a response that came from `url`. */
+/** `line` is a `set-cookie` header of a response from `url`. */
 export function readSetCookie(line: string, url: string, now: number): Protocol.Network.CookieParam {
   const [pair = '', ...attributes] = line.split(';').map((part) => splitOnce(part));
   const found = new Map(attributes.map(([name, value]) => [name.toLowerCase(), value]));

@@ -1,7 +1,4 @@
-/**
- * Stands in for the tray, the menus and the dialogs of a real desktop. Tests look at them, press their buttons and give
- * the user's answers.
- */
+/** Stands in for the tray, menus and dialogs of a real desktop. Tests press the buttons and give the user's answers. */
 import { createEvents } from '../events.ts';
 import type { DesktopNotification, MenuItem, MessageBox, PathPicker, Rectangle, ShellDesktop, Tray } from '../shell.ts';
 import { isWebAddress } from '../web-address.ts';
@@ -18,19 +15,14 @@ export interface Desk {
   appMenu: readonly MenuItem[] | null;
   readonly notifications: DesktopNotification[];
   readonly messageBoxes: MessageBox[];
-  /**
-   * Answers a message box in place of the user: returns the index of the button to press. The cancel button is pressed
-   * unless a test replaces this function.
-   */
+  /** Returns the index of the button to press. Presses the cancel button unless a test replaces this function. */
   answerMessageBox: (box: MessageBox) => number | Promise<number>;
   answerPathPicker: (picker: PathPicker) => string | null;
   readonly openedInBrowser: string[];
-  /** The registered keyboard shortcuts, each with the function that it calls. */
+  /** From the keys to the function that they call. */
   readonly shortcuts: Map<string, () => void>;
   readonly shortcutsOfOthers: Set<string>;
-  /**
-   * The arguments with which the app starts when the user signs in to the PC. Null if it doesn't start at that time.
-   */
+  /** The arguments with which the app starts when the user signs in to the PC, or null if it doesn't start then. */
   loginItem: readonly string[] | null;
 }
 
@@ -49,7 +41,7 @@ export function createDesk(): Desk {
   };
 }
 
-/** Clicks the menu item with this label, in the menu itself or in a submenu. */
+/** Also finds the item in submenus. */
 export function pressMenuItem(menu: readonly MenuItem[], label: string): void {
   const item = findItem(menu, label);
   if (!item || item.isEnabled === false) throw new Error(`No item to press: ${label}`);

@@ -1,6 +1,6 @@
 /**
- * Sends commands to Chromium over its DevTools protocol. Each message is a JSON text that ends with a NUL character.
- * One connection carries a session for the browser and a session for each page.
+ * Sends commands to Chromium over its DevTools protocol. One connection carries a session for the browser and a session
+ * for each page. Each message is a JSON text that ends with a NUL character.
  */
 import type { Readable, Writable } from 'node:stream';
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js';
@@ -13,22 +13,19 @@ export interface DevToolsSession {
     method: Method,
     ...params: Commands[Method]['paramsType']
   ): Promise<Commands[Method]['returnType']>;
-  /** Sends a command and ignores its result, even if the command fails. */
+  /** Ignores the result, even if the command fails. */
   tell<Method extends keyof Commands>(method: Method, ...params: Commands[Method]['paramsType']): void;
   on<Name extends keyof Events>(event: Name, listener: (params: Events[Name][0]) => void): void;
-  /** Calls `listener` when the page or the whole browser has closed. */
+  /** Called when the page or the whole browser has closed. */
   onEnd(listener: () => void): void;
 }
 
 export interface DevTools extends DevToolsSession {
-  /** Returns the session of a page. If the page is gone, the returned session has already ended. */
+  /** If the page is gone, the returned session has already ended. */
   session(id: string): DevToolsSession;
 }
 
-/**
- * A message of Chromium. `result` and `params` have the type `never`, because only the command's sender or the event's
- * listener knows what they hold.
- */
+/** `result` and `params` are `never`, because only the command's sender or the event's listener knows their types. */
 interface Message {
   readonly id?: number;
   readonly result: never;
@@ -77,17 +74,15 @@ export function connectDevTools(output: Writable, input: Readable): DevTools {
   input.on('close', () => {
     for (const line of lines.values()) line.end();
   });
-  // Errors of the connection to Chromium need no handling, because the connection then closes, and that ends all
-  // sessions.
+  // The connection closes after an error, and that ends all sessions.
   for (const end of [output, input]) end.on('error', () => undefined);
 
   return { ...browser, session: (id) => lines.get(id) ?? createEndedLine() };
 }
 
 /**
- * Creates a session for the browser or for a page. `write` sends a command and returns the command's id. Two commands
- * never have the same id, even in different sessions, because Chromium sends some errors of a page's command to the
- * browser's session.
+ * `write` sends a command and returns its id. No id may occur twice, not even in different sessions, because Chromium
+ * sends some errors of a page's command to the browser's session.
  */
 function createLine(write: (method: string, params: unknown) => number): Line {
   const unanswered = new Map<number, Sent>();

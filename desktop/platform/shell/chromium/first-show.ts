@@ -1,15 +1,11 @@
 /**
- * Chromium can't open hidden windows, so a window opens and loads its page only when the app shows the window. But the
- * app may wait for the loaded page before it shows the window. This file therefore reports the page as loaded at once;
- * otherwise, the app would wait forever.
+ * Chromium can't open hidden windows, so a window opens and loads its page only when the app shows it. But the app may
+ * wait for the loaded page before it shows the window, so the page is reported as loaded at once.
  */
 import type { Events } from '../events.ts';
 import type { WindowEvents, WindowOptions } from '../shell.ts';
 
-/**
- * How long the app waits before it opens a splash screen. If the app is ready earlier, the splash screen never opens,
- * because it would only flicker.
- */
+/** If the app is ready earlier, its splash screen never opens, because it would only flicker. */
 const SPLASH_AFTER_MS = 500;
 
 export interface FirstShow {

@@ -1,4 +1,4 @@
-/** Remembers where a window is on the desktop, and whether the window is visible, minimized or maximized. */
+/** Chromium has no hidden windows, so the app itself remembers how each window should look. */
 import type { Events } from '../events.ts';
 import type { Rectangle, ShellWindow, WindowEvents } from '../shell.ts';
 
@@ -11,7 +11,7 @@ export interface Frame extends Pick<ShellWindow, FrameMembers> {
   readonly moveTo: (bounds: Rectangle) => void;
 }
 
-/** The commands that move, resize and minimize Chromium's window on the display. */
+/** Moves, resizes and minimizes Chromium's window on the display. */
 export interface FrameControl {
   readonly setState: (state: 'normal' | 'minimized' | 'maximized') => void;
   readonly setBounds: (bounds: Rectangle) => void;
@@ -24,10 +24,7 @@ export function createFrame(firstBounds: Rectangle, control: FrameControl, emit:
   let isMinimized = false;
   let isMaximized = false;
 
-  /**
-   * Minimizes, maximizes or restores Chromium's window, but only while the app shows the window. A window that was
-   * never shown must go on painting, and a minimized window doesn't paint.
-   */
+  /** A window that was never shown must go on painting, and a minimized window doesn't paint. */
   const applyState = () => {
     if (!isVisible) return;
     if (isMinimized) return control.setState('minimized');

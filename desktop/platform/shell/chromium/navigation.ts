@@ -1,10 +1,7 @@
-/**
- * Stops every page that a window is about to load, until the app has decided whether the page may load and with which
- * headers.
- */
+/** Holds up every page that a window is about to load, until the app has decided about the page and its headers. */
 import type { DevToolsSession } from './devtools.ts';
 
-/** Loads a page for the app. Resolves with the error's text if the page could not be loaded, else with undefined. */
+/** Resolves with the error's text if the page could not be loaded, else with undefined. */
 export type LoadPage = (url: string, headers: Readonly<Record<string, string>>) => Promise<string | undefined>;
 
 export async function watchNavigation(
@@ -32,8 +29,7 @@ export async function watchNavigation(
   await Promise.all([
     page.send('Page.enable'),
     page.send('Fetch.enable', { patterns: [{ resourceType: 'Document', requestStage: 'Request' }] }),
-    // The app can't block a page that a service worker delivers, so it switches service workers off. Chromium allows
-    // that only after `Network.enable`.
+    // The app can't block pages from service workers. Chromium switches the workers off only after `Network.enable`.
     page.send('Network.enable', {}),
     page.send('Network.setBypassServiceWorker', { bypass: true }),
   ]);

@@ -1,4 +1,3 @@
-/** Reports when a window's page has painted, has loaded, could not be loaded or has crashed. */
 import type { Events } from '../events.ts';
 import type { WindowEvents } from '../shell.ts';
 import { isInTrouble } from '../web-request.ts';
@@ -9,10 +8,7 @@ export async function watchPage(
   topFrameId: string,
   emit: Events<WindowEvents>['emit'],
 ): Promise<void> {
-  /**
-   * Whether the window has loaded a real page, and not the blank page with which every window starts or the browser's
-   * error page.
-   */
+  /** False for the blank page with which every window starts, and for the browser's error page. */
   let isRealPage = false;
   let hasPainted = false;
 

@@ -1,10 +1,10 @@
-/** Lets tests run scripts in a page, take its picture and crash it. */
+/** What tests do with a page. */
 import type { DevToolsSession } from './devtools.ts';
 import { evaluate } from './evaluate.ts';
 
 export interface PageTools {
   readonly evaluate: (expression: string) => Promise<unknown>;
-  /** Resolves with the page's picture in the PNG format. */
+  /** In the PNG format. */
   readonly screenshot: () => Promise<Buffer>;
   readonly crashPage: () => Promise<void>;
 }

@@ -1,4 +1,4 @@
-/** Opens an empty window for a page, and connects the window to the app before the page loads. */
+/** Opens an empty window, and connects it to the app before its page loads. */
 import type { BridgeMessage } from '../bridge/messages.ts';
 import type { Events } from '../events.ts';
 import type { BridgeOptions, WindowEvents } from '../shell.ts';
@@ -11,7 +11,7 @@ import { watchPage } from './page-events.ts';
 export interface PageOptions {
   readonly frame: NewFrame;
   readonly userAgent: string;
-  /** Opens windows on the PC's display. Undefined if all windows stay invisible, as in most tests. */
+  /** Undefined if all windows stay invisible, as in most tests. */
   readonly appWindows: AppWindows | undefined;
   readonly bridge: BridgeOptions | undefined;
   readonly emit: Events<WindowEvents>['emit'];
@@ -40,8 +40,7 @@ export async function openPage(devtools: DevTools, options: PageOptions): Promis
 
   const session = devtools.session(sessionId);
   session.on('Page.windowOpen', ({ url }) => options.onNewWindow(url));
-  // A page stands still until somebody answers its message box. Without a display nobody can see the box, so the app
-  // answers it with "OK".
+  // A page stands still until somebody answers its message box, and without a display nobody can see the box.
   const answerDialog = () => session.tell('Page.handleJavaScriptDialog', { accept: true });
   if (!appWindows) session.on('Page.javascriptDialogOpening', answerDialog);
   const [load, link] = await Promise.all([

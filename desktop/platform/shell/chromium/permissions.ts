@@ -1,4 +1,4 @@
-/** The permissions that the app grants to the service's pages, named as in Chromium's DevTools protocol. */
+/** What the service's pages may do, in the words of Chromium's DevTools protocol. */
 import type { Protocol } from 'devtools-protocol';
 
 export const PERMISSIONS: Protocol.Browser.PermissionType[] = [

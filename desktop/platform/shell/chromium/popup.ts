@@ -4,15 +4,12 @@
  */
 import type { DevTools } from './devtools.ts';
 
-/**
- * How long the app waits for the first request of a window that a page has opened. A window with an empty page sends
- * none.
- */
+/** A window with an empty page sends no request. */
 const REQUEST_LIMIT_MS = 1000;
 
 /**
- * Closes a window that a page has opened. The page would hang if its new window never began to load. The app therefore
- * lets the window begin, refuses its first request, and then closes it.
+ * The page that has opened the window would hang if the window never began to load. So the window begins, and is closed
+ * once its first request has been refused.
  */
 export function closePopup(devtools: DevTools, targetId: string, sessionId: string): void {
   const popup = devtools.session(sessionId);

@@ -1,4 +1,4 @@
-/** Opens the app's windows in an installed Chromium instead of Electron. Only development and tests use Chromium. */
+/** Opens the app's windows in an installed Chromium instead of Electron, for development and tests. */
 import { join } from 'node:path';
 import { createMainEnd } from '../bridge/main-end.ts';
 import type { Rectangle, Shell } from '../shell.ts';
@@ -16,11 +16,11 @@ export interface ChromiumOptions {
   readonly userDataDir: string;
   readonly version: string;
   readonly isPackaged?: boolean;
-  /** Whether the app's windows open on the PC's display. If the PC has no display, the windows are always invisible. */
+  /** On a PC without a display, the app's windows are always invisible. */
   readonly wantsRealWindows?: boolean;
-  /** For each display, the area that no taskbar covers. Only used if Chromium runs without visible windows (headless). */
+  /** For each display, the area that no taskbar covers. Only used while the app's windows are invisible. */
   readonly workAreas?: readonly Rectangle[];
-  /** Is called after the app has quit, to end this Node process. */
+  /** Called after the app has quit. */
   readonly endProcess?: () => void;
 }
 

@@ -3,7 +3,7 @@ import { fork } from 'node:child_process';
 import type { Port, UtilityProcess, UtilityProcessOptions } from '../shell.ts';
 
 export function startUtilityProcess({ module, env }: UtilityProcessOptions): UtilityProcess {
-  // `detached` makes sure that Ctrl-C in a terminal reaches only the app. The app then ends its child processes itself.
+  // `detached` makes sure that Ctrl-C in a terminal reaches only the app, which then ends its child processes itself.
   const child = fork(module, [], { env, silent: true, serialization: 'advanced', detached: true });
   const { stdout, stderr } = child;
   if (!stdout || !stderr) throw new Error('a child process without output');
@@ -11,7 +11,6 @@ export function startUtilityProcess({ module, env }: UtilityProcessOptions): Uti
   let isHandedOver = false;
   const kept: unknown[] = [];
   const send = (message: unknown) => {
-    // If the child process has exited, the message is dropped.
     if (child.connected) child.send(message as object, () => undefined);
   };
   const port: Port = {

@@ -1,4 +1,4 @@
-/** Combines a page of Chromium with the window that shows the page, so that the app can use both as a single object. */
+/** Joins a page of Chromium and the window around it into one window of the app. */
 import { errorText } from '#shared/error-text.ts';
 import type { BridgeMessage } from '../bridge/messages.ts';
 import { createEvents } from '../events.ts';
@@ -10,7 +10,7 @@ import { createFrame, type Frame, type FrameControl } from './frame.ts';
 import { createPageTools, type PageTools } from './page-tools.ts';
 import { openPage, type Page } from './page.ts';
 
-/** A window of the app. Tests can also move and minimize it, and run scripts in its page. */
+/** Tests can also move and minimize the window, and run scripts in its page. */
 export interface ChromiumWindow extends ShellWindow, Frame, PageTools {
   readonly clearHttpCache: () => Promise<void>;
 }
@@ -20,7 +20,7 @@ export interface WindowSetup {
   readonly options: WindowOptions;
   readonly bounds: Rectangle;
   readonly userAgent: string;
-  /** Opens windows on the PC's display. Undefined if all windows stay invisible, as in most tests. */
+  /** Undefined if all windows stay invisible, as in most tests. */
   readonly appWindows: AppWindows | undefined;
   readonly devtools: DevTools;
   readonly answer: (sent: unknown, from: Sender) => Promise<BridgeMessage | undefined>;
@@ -35,7 +35,7 @@ const ERROR_CODES: Readonly<Record<string, number>> = {
 };
 const OTHER_ERROR = -2;
 
-/** The background colour that a window has until its page has painted. */
+/** Shown until the page has painted. */
 const GROUND = '#141110';
 
 export function createWindow(setup: WindowSetup): ChromiumWindow {

@@ -1,4 +1,4 @@
-/** Keeps a list of all windows of the app, including windows that pages have opened. */
+/** All windows of the app, including windows that pages have opened. */
 import type { MainEnd } from '../bridge/main-end.ts';
 import type { Rectangle, WindowOptions } from '../shell.ts';
 import type { AppWindows } from './app-windows.ts';
@@ -19,9 +19,9 @@ export interface ChromiumWindows {
 export interface WindowsSetup {
   readonly devtools: DevTools;
   readonly userAgent: string;
-  /** Opens windows on the PC's display. Undefined if all windows stay invisible, as in most tests. */
+  /** Undefined if all windows stay invisible, as in most tests. */
   readonly appWindows: AppWindows | undefined;
-  /** The area in whose centre a window opens if it has no position. */
+  /** A window without a position opens in the centre of this area. */
   readonly workArea: Rectangle;
   readonly answer: MainEnd['answer'];
 }

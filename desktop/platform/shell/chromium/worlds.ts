@@ -9,8 +9,8 @@ import type { BridgeOptions, BridgeScript } from '../shell.ts';
 type Callable = (...args: unknown[]) => unknown;
 
 /**
- * A value that is sent between a page's own scripts and the app's script in that page. Functions and promises can't be
- * sent, so a number stands for them.
+ * What a page's own scripts and the app's script in that page send to each other. Functions and promises can't be sent,
+ * so a number stands for them.
  */
 type Parcel =
   | { readonly value: unknown }
@@ -29,17 +29,14 @@ interface BridgeModule {
   exports: { installBridge?: BridgeScript };
 }
 
-/**
- * Sends a text from a page to the main process. Only the app's own script in the page can call this function, which
- * Chromium provides.
- */
+/** Sends a text to the main process. Chromium gives this function only to the app's own script in the page. */
 declare function toMain(text: string): void;
 
 const tools = { openPassage, createPageEnd, originOf };
 
 /**
- * Returns two scripts for a page: `page` runs among the page's own scripts, and `bridge` is the app's script, which is
- * isolated from them. `page` must run first, because it waits for a message from `bridge`.
+ * `page` runs among the page's own scripts, `bridge` isolated from them. `page` must run first, because it waits for a
+ * message from `bridge`.
  */
 export function worldScripts(key: string, { origins, launchArgs = [] }: BridgeOptions, bridgeScript: string) {
   const toolTexts = Object.entries(tools).map(([name, tool]) => `${name}: ${String(tool)}`);
@@ -71,7 +68,7 @@ function bridgeWorld(
 ): void {
   if (window !== window.top || !origins.includes(originOf(location.href))) return;
   const line = new EventTarget();
-  // The object `line` is sent with a mouse event, because no other event can carry an object to the page's own scripts.
+  // No other event than a mouse event can carry an object to the page's own scripts.
   window.dispatchEvent(new MouseEvent(key, { relatedTarget: line }));
   const page = openPassage(line, 'bridge', 'page')() as PageWorld;
 
@@ -83,8 +80,8 @@ function bridgeWorld(
 }
 
 /**
- * Lets two isolated scripts in a page call each other. Each script passes in a function `offer`, and gets a function
- * that calls the `offer` of the other script.
+ * Lets two isolated scripts in a page call each other: each passes in a function `offer`, and gets a function that
+ * calls the other script's `offer`.
  */
 function openPassage(line: EventTarget, here: string, there: string, offer: Callable = () => undefined): Callable {
   const kept = new Map([[0, offer]]);
@@ -134,8 +131,7 @@ function openPassage(line: EventTarget, here: string, there: string, offer: Call
 
   const callThere = (key: number, args: unknown[]): unknown => {
     line.dispatchEvent(new CustomEvent(`call ${there}`, { detail: { key, args: args.map(pack) } }));
-    // `dispatchEvent` returns only after its listeners have run. They have called the wanted function and stored its
-    // result in `outcome`.
+    // `dispatchEvent` returns only after its listeners have run, so `outcome` now holds the result of this call.
     if ('thrown' in outcome) throw new Error(outcome.thrown);
     return unpack(outcome.returned);
   };

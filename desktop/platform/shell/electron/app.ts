@@ -1,4 +1,3 @@
-/** Starts, quits and relaunches the app with Electron. */
 import { createEvents } from '../events.ts';
 import type { ShellApp } from '../shell.ts';
 import type { Electron } from './electron.ts';
@@ -40,8 +39,7 @@ export function createApp({ app }: Pick<Electron, 'app'>): ShellApp {
     relaunch(args) {
       // In a development build, the running program is Electron itself, which needs the path of the app as an argument.
       app.relaunch({ args: [...(app.isPackaged ? [] : [app.getAppPath()]), ...args] });
-      // If the app exited with code 0, the installer of a waiting update would start. The installer would then close
-      // the app that has just been started again.
+      // After an exit with code 0, the installer of a waiting update would start, and close the app that starts again.
       app.exit(RELAUNCHED);
     },
   };

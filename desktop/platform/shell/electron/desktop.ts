@@ -1,7 +1,3 @@
-/**
- * Provides the system's own tray, notifications, dialogs and shortcuts, and starts the app when the user signs in to
- * the PC.
- */
 import type { Notification, OpenDialogOptions } from 'electron';
 import { errorText } from '#shared/error-text.ts';
 import { createEvents } from '../events.ts';
@@ -13,10 +9,7 @@ import { nativeWindow } from './window.ts';
 
 export function createDesktop(electron: Electron): ShellDesktop {
   const { app, dialog, globalShortcut, screen } = electron;
-  /**
-   * The notifications that are shown. If nothing referred to them, JavaScript would remove them from memory, and clicks
-   * on them would be lost.
-   */
+  /** JavaScript forgets a notification to which nothing refers, and clicks on it would then be lost. */
   const shown = new Set<Notification>();
   return {
     createTray: (icon) => createTray(electron, icon),
@@ -68,10 +61,9 @@ export function createDesktop(electron: Electron): ShellDesktop {
     blockSuspension: () => electron.powerSaveBlocker.start('prevent-app-suspension'),
     opensAtLogin(args) {
       const registered = app.getLoginItemSettings({ args: [...args] });
-      // Electron may have registered the app's path with or without quotes, so the app looks up both forms.
+      // Electron may have registered the app's path with or without quotes.
       const inQuotes = app.getLoginItemSettings({ path: `"${process.execPath}"` });
-      // If the user has switched off the app's automatic start in the Task Manager, `executableWillLaunchAtLogin` is
-      // false. It is undefined except on Windows.
+      // False if the user has switched off the app's automatic start in the Task Manager. Undefined except on Windows.
       const isEnabled = [registered, inQuotes].some(
         ({ executableWillLaunchAtLogin }) => (executableWillLaunchAtLogin as boolean | undefined) !== false,
       );

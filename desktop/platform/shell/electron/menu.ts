@@ -1,13 +1,9 @@
-/** Turns the app's menu items into menu items of Electron. */
 import type { Menu, MenuItemConstructorOptions } from 'electron';
 import type { MenuItem, MenuRole } from '../shell.ts';
 import type { Electron } from './electron.ts';
 
 export function buildMenu(electron: Electron, items: readonly MenuItem[]): Menu {
-  /**
-   * Returns what a menu item with this role does. Electron has no roles for going back and forward, so those two items
-   * get a click handler.
-   */
+  /** Electron has no roles for going back and forward. */
   const actionOf = (role: MenuRole): MenuItemConstructorOptions => {
     const history = () => electron.BrowserWindow.getFocusedWindow()?.webContents.navigationHistory;
     if (role === 'back') return { click: () => history()?.goBack() };

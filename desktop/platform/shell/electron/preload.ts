@@ -1,7 +1,4 @@
-/**
- * Runs in every page before the page's own scripts, and isolated from them. If the page belongs to the app, starts the
- * script that connects the page with the app.
- */
+/** Runs in every page before the page's own scripts, isolated from them, but connects only the app's own pages. */
 import { contextBridge, ipcRenderer } from 'electron';
 import type { BridgeAnswer, BridgeMessage } from '../bridge/messages.ts';
 import { originOf } from '../bridge/origin.ts';
@@ -22,8 +19,7 @@ function installBridge(path: string): void {
       const answered: Promise<BridgeAnswer | undefined> = ipcRenderer.invoke(REQUEST_CHANNEL, request);
       answered.then(
         (answer) => answer && receive(answer),
-        // If the page sends a value that can't be copied, such as a function, the request fails before it leaves the
-        // page.
+        // A request fails before it leaves the page if its value can't be copied, such as a function.
         (error: Error) => receive({ id: request.id, error: error.message }),
       );
     },

@@ -1,4 +1,4 @@
-/** Controls the cookies, cache and permissions that all windows share in Electron. */
+/** The cookies, cache and permissions that all windows share. */
 import { originOf } from '../bridge/origin.ts';
 import type { ShellSession } from '../shell.ts';
 import { requestText } from '../web-request.ts';

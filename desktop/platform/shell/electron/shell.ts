@@ -1,4 +1,4 @@
-/** Implements the interface `Shell` with Electron, for users' PCs. No code outside this folder uses Electron. */
+/** The shell of users' PCs. No code outside this folder uses Electron. */
 import { fileURLToPath } from 'node:url';
 import type { Shell } from '../shell.ts';
 import { createApp } from './app.ts';
@@ -7,7 +7,7 @@ import { createSession } from './session.ts';
 import { startUtilityProcess } from './utility-process.ts';
 import { createWindows } from './windows.ts';
 
-/** The path of the built file of `preload.ts`. The build puts it beside the file with this code. */
+/** The build puts this file beside the file with this code. */
 const PRELOAD = fileURLToPath(new URL('./preload.cjs', import.meta.url));
 
 export async function createElectronShell(): Promise<Shell> {

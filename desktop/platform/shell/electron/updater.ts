@@ -1,7 +1,4 @@
-/**
- * Updates the app with the library `electron-updater`. The library downloads new versions, and reports a download only
- * after it has checked the file.
- */
+/** The library `electron-updater` downloads new versions, and reports a download only after it has checked the file. */
 import { existsSync } from 'node:fs';
 import type { AppUpdater } from 'electron-updater';
 import { createEvents } from '../events.ts';

@@ -11,7 +11,7 @@ export function startUtilityProcess(
   const { port1: ourEnd, port2: theirEnd } = new MessageChannelMain();
   const { stdout, stderr } = child;
   if (!stdout || !stderr) throw new Error('a utility process without output');
-  // An error of the child process needs no handling, because the event `exit` always follows.
+  // The event `exit` always follows.
   child.on('error', () => undefined);
   return {
     pid: () => child.pid,

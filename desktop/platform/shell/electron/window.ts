@@ -1,7 +1,3 @@
-/**
- * Opens windows with Electron. For each window, the rest of the app gets an object with functions that control the
- * window.
- */
 import type { BrowserWindow, BrowserWindowConstructorOptions, Screen, WebPreferences } from 'electron';
 import { isTrusted } from '../bridge/main-end.ts';
 import type { BridgeMessage } from '../bridge/messages.ts';
@@ -13,19 +9,15 @@ import { ORIGIN_FLAG, PUSH_CHANNEL, SCRIPT_FLAG } from './bridge-channels.ts';
 
 const natives = new WeakMap<ShellWindow, BrowserWindow>();
 
-/**
- * Returns Electron's own object for a window. Electron needs this object to open a dialog or another window that
- * belongs to the window.
- */
+/** Electron needs its own object to open a dialog or another window that belongs to the window. */
 export const nativeWindow = (window: ShellWindow): BrowserWindow | undefined => natives.get(window);
 
-/** Returns Electron's settings for a window's page and for the pages that it opens. */
+/** Also holds for the pages that the window's page opens. */
 export function pagePreferences({ bridge, kind }: WindowOptions, preload: string): WebPreferences {
   const preferences = { contextIsolation: true, nodeIntegration: false, backgroundThrottling: kind !== 'background' };
   if (!bridge) return { ...preferences, sandbox: true };
   const flags = [`${SCRIPT_FLAG}${bridge.script}`, ...bridge.origins.map((origin) => `${ORIGIN_FLAG}${origin}`)];
-  // Electron's sandbox is off for this page, because it would prevent the script that connects the page with the app
-  // from being loaded.
+  // The sandbox would prevent the script that connects the page with the app from being loaded.
   return { ...preferences, preload, sandbox: false, additionalArguments: [...flags, ...(bridge.launchArgs ?? [])] };
 }
 
@@ -97,13 +89,10 @@ export function wrapWindow(
     );
   filterNewWindows(() => true);
 
-  /**
-   * Whether the hidden window must be maximized when the app shows it. If it were maximized earlier, Electron would
-   * show it at once.
-   */
+  /** A hidden window is maximized only once it is shown, because Electron would show it at once. */
   let isMaximizedOnceShown = false;
 
-  /** Moves a hidden window to the centre of a display if it stands on a display that was unplugged. */
+  /** The window may stand on a display that was unplugged. */
   const returnToDisplay = () => {
     const bounds = native.getNormalBounds();
     if (native.isVisible() || screen.getAllDisplays().some(({ workArea }) => overlap(bounds, workArea))) return;
@@ -121,7 +110,7 @@ export function wrapWindow(
     setUserAgent: (userAgent) => page.setUserAgent(userAgent),
     load(url, headers = {}) {
       const extraHeaders = Object.entries(headers).map(([name, value]) => `${name}: ${value}`);
-      // If the page can't be loaded, the event `load-failed` reports it, so the error needs no handling.
+      // The event `load-failed` reports the error.
       native.loadURL(url, { extraHeaders: extraHeaders.join('\n') }).catch(() => undefined);
     },
     filterNavigations(isAllowed) {

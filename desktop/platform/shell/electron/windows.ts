@@ -1,7 +1,4 @@
-/**
- * Keeps a list of all windows of the app, including windows that pages have opened, and answers the requests of their
- * pages.
- */
+/** All windows of the app, including windows that pages have opened, and the answers to the requests of their pages. */
 import type { BrowserWindow, WebContents, WebPreferences } from 'electron';
 import { createMainEnd } from '../bridge/main-end.ts';
 import type { BridgeOptions, ShellWindow, ShellWindows } from '../shell.ts';
