@@ -1,7 +1,4 @@
-/**
- * Connects the page of the splash screen with the app. The app tells the page how far its start has come. The page
- * can't send requests to the app.
- */
+/** The splash screen hears how far the app's start has come. It can't send requests to the app. */
 import type { BridgeHost } from '#protocol/bridge-host.ts';
 import { withoutErrors } from './without-errors.ts';
 

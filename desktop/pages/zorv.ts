@@ -5,23 +5,17 @@ import type { Sent } from '#protocol/bridge-rows.ts';
 import { recordOf } from '#shared/outside-data.ts';
 import { withoutErrors } from './without-errors.ts';
 
-/**
- * The global variables for the page that watches games, each with the launch argument that holds its value. Only the
- * hidden window of this page has these launch arguments.
- */
+/** Global variables for the page that watches games. Only its hidden window has these launch arguments. */
 const LAUNCH_VALUES = { VESK_USER_ID: '--vesk-user-id=', VESK_ACTIVE_SLUG: '--vesk-active-slug=' };
 
-/**
- * An error in a page's listener for one of these events is reported to the page as an uncaught error. An error in a
- * listener for any other event is ignored.
- */
+/** Errors in the page's listeners for these events count as uncaught errors of the page. Other errors are ignored. */
 const THROWING_EVENTS = ['streaming:status', 'delay:drain'];
 
 export function installBridge(host: BridgeHost): void {
   host.publish('zorv', buildZorv(host));
   for (const [name, prefix] of Object.entries(LAUNCH_VALUES)) {
     const value = host.launchArgs.find((arg) => arg.startsWith(prefix))?.slice(prefix.length);
-    // An empty text creates no variable, because the page could take the empty text for the id of an account.
+    // The page could take an empty text for the id of an account.
     if (value) host.publish(name, value);
   }
 }

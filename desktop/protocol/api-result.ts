@@ -1,24 +1,21 @@
-/** The service's answer to a request. If the request fails, the caller also gets such a record, never an exception. */
+/** The service's answer. A failed request gives such a record, too, never an exception. */
 export interface ApiResult {
   /** Whether the HTTP status lies between 200 and 299. */
   readonly ok: boolean;
   /** The HTTP status, or 0 if no response arrived. */
   readonly status: number;
-  /**
-   * The response's parsed JSON, or null if the response held no JSON. If no response arrived, `data` is a record
-   * `{error}` with the reason.
-   */
+  /** The parsed JSON, or null if the response held none. If no response arrived, a record `{error}` with the reason. */
   readonly data: unknown;
   /**
-   * Set only if the service doesn't answer now and `data` is an earlier answer. Tells when the app had asked for that
-   * answer, measured with `performance.now`.
+   * When the app had asked for `data` (`performance.now`). Only set if `data` is an earlier answer, because none came
+   * now.
    */
   readonly askedAt?: number;
 }
 
 export interface ApiRequest {
   readonly method?: string;
-  /** The data to send as JSON. Null is sent, too. Without `body`, the request has no data. */
+  /** Sent as JSON, also if it is null. */
   readonly body?: unknown;
 }
 

@@ -1,7 +1,4 @@
-/**
- * Helps to write the table of all requests that pages send to the app, and of all events that the app sends to pages.
- * TypeScript derives the types for both sides from the table.
- */
+/** How the table of all requests and events of pages is written. Both sides' types are derived from that table. */
 
 /**
  * What a page's call sends to the main process. A list of names stands for several arguments, which are sent as the
@@ -9,16 +6,13 @@
  */
 export type Sent = 'nothing' | 'text' | 'record' | 'record or {}' | 'anything or {}' | readonly string[];
 
-/** Describes a request that pages can make. `types` never has a value, because only the compiler reads it. */
+/** `types` never has a value: only the compiler reads it. */
 export interface Row<Parameters extends unknown[], Received, Answer> {
   readonly sends: Sent;
   readonly types?: { readonly parameters: Parameters; readonly received: Received; readonly answer: Answer };
 }
 
-/**
- * A record that came from a page. Each field can be missing or have any type, because nobody has checked the fields
- * yet.
- */
+/** Nobody has checked these fields yet, so each can be missing or have any type. */
 export type Untrusted<Fields> = { readonly [Field in keyof Fields]?: unknown };
 
 export function nothing<Answer>(): Row<[], undefined, Answer> {
@@ -33,17 +27,17 @@ export function record<Fields, Answer>(): Row<[fields: Fields], Untrusted<Fields
   return { sends: 'record' };
 }
 
-/** Describes a request whose only argument is a record. The page may leave the record out. */
+/** The page may leave the record out. */
 export function recordOrEmpty<Fields, Answer>(): Row<[fields?: Fields], Untrusted<Fields>, Answer> {
   return { sends: 'record or {}' };
 }
 
-/** Describes a request whose handler checks the argument itself, so that it can tell the page what is wrong with it. */
+/** The handler checks the argument itself, so that it can tell the page what is wrong with it. */
 export function anythingOrEmpty<Fields, Answer>(): Row<[fields?: Fields], unknown, Answer> {
   return { sends: 'anything or {}' };
 }
 
-/** Describes a request with several arguments, which reach the handler as the named fields of one record. */
+/** Several arguments, which reach the handler as the named fields of one record. */
 export function fields<Parameters extends unknown[], Answer>(
   ...names: readonly string[]
 ): Row<Parameters, Readonly<Record<string, unknown>>, Answer> {
@@ -52,17 +46,14 @@ export function fields<Parameters extends unknown[], Answer>(
 
 export type Audience = 'every window' | 'main window' | 'vision window';
 
-/** Describes an event that is sent to pages. `payload` never has a value, because only the compiler reads its type. */
+/** `payload` never has a value: only the compiler reads its type. */
 export interface EventRow<Member extends string, Payload> {
   readonly member: Member;
   readonly to: Audience;
   readonly payload?: Payload;
 }
 
-/**
- * Describes an event that the app sends to pages. It takes two calls, `event<Payload>()(…)`, because TypeScript can't
- * find out the type of `member` in the call that states the type `Payload`.
- */
+/** Takes two calls, `event<Payload>()(…)`: TypeScript can't infer `member` in the call that states `Payload`. */
 export function event<Payload>() {
   return <Member extends string>(member: Member, to: Audience): EventRow<Member, Payload> => ({ member, to });
 }
@@ -84,9 +75,7 @@ export type MemberOf<AnyRow> =
     ? (...args: Parameters) => Promise<Answer>
     : never;
 
-/**
- * Turns a flat list of names with dots, such as `studio.start`, into nested records, such as `{ studio: { start } }`.
- */
+/** Turns names with dots, such as `studio.start`, into nested records, such as `{ studio: { start } }`. */
 export type Tree<Leaves> = {
   [Path in keyof Leaves as Path extends `${infer Head}.${string}` ? Head : Path]: Path extends `${infer Head}.${string}`
     ? Tree<{ [Inner in keyof Leaves as Inner extends `${Head}.${infer Rest}` ? Rest : never]: Leaves[Inner] }>

@@ -1,6 +1,6 @@
 /**
- * Lists every request that a page can send to the app, and every event that pages get. Never remove a request: pages
- * look at the functions of their object `zorv` to find out what this version of the app can do.
+ * Every request that a page can send to the app, and every event that pages get. Never remove a request: pages look at
+ * the functions of their object `zorv` to find out what this version of the app can do.
  */
 import type { DelayReply, DelayState, DelayVerdict } from '#shared/irl/delay/delay-pipe.ts';
 import type { DrainNotice } from '#shared/irl/delay/drain-notice.ts';
@@ -82,9 +82,6 @@ import type {
 import type { Refusal, Result } from './result.ts';
 import type { StatusEvent, StreamingSnapshot } from './streaming-snapshot.ts';
 
-/**
- * All requests that pages can send through their object `zorv`, each with the types of its arguments and its answer.
- */
 export const REQUESTS = {
   'app.version': nothing<string>(),
   'shell.openExternal': text<[url: string], { ok: boolean }>(),
@@ -237,18 +234,12 @@ export const REQUESTS = {
   'gameState.status': nothing<GameStateStatus | Refusal | null>(),
 };
 
-/**
- * Pages usually send a request to the app by calling a function of their object `zorv`. The requests in this list have
- * no such function.
- */
+/** For these requests, the pages' object `zorv` has no function. */
 export const MEMBERLESS_REQUESTS = {
   'gameState.arm': text<[game: string], { ok: boolean; reason?: string }>(),
 };
 
-/**
- * Pages call the app through the functions of their object `zorv`. The functions in this list have other names than the
- * requests that they send.
- */
+/** The functions of the pages' object `zorv` whose names differ from the requests that they send. */
 export const RENAMED_MEMBERS = {
   'app.version': 'appVersion',
   'shell.openExternal': 'openExternal',
@@ -257,10 +248,7 @@ export const RENAMED_MEMBERS = {
   'vision:reading': 'vision.report',
 } as const satisfies { [Channel in RequestChannel]?: string };
 
-/**
- * All events that the app sends to pages. Each entry names the function with which a page listens to the event, and the
- * windows that get the event.
- */
+/** Each event has the function of `zorv` with which a page listens to it, and the windows that get it. */
 export const EVENTS = {
   'streaming:status': event<StatusEvent>()('streaming.onStatus', 'every window'),
   'delay:drain': event<DrainNotice | null>()('delay.onDrain', 'every window'),
@@ -276,17 +264,13 @@ export type EventChannel = keyof typeof EVENTS;
 
 export type EventPayload<Channel extends EventChannel> = PayloadOf<(typeof EVENTS)[Channel]>;
 
-/** The kinds of overlay that this version of the app can add to a scene. */
 export const OVERLAY_KINDS = ['alert', 'widget', 'tts'] as const;
 
 export type RequestChannel = keyof typeof REQUESTS;
 
 type HandledRequests = typeof REQUESTS & typeof MEMBERLESS_REQUESTS;
 
-/**
- * The functions that answer the requests of pages. Each feature of the app provides some of them, with the type
- * `Pick<BridgeHandlers, …>`.
- */
+/** Each feature of the app answers some of the requests, with the type `Pick<BridgeHandlers, …>`. */
 export type BridgeHandlers = { readonly [Channel in keyof HandledRequests]: HandlerOf<HandledRequests[Channel]> };
 
 type MemberPath<Channel> = Channel extends keyof typeof RENAMED_MEMBERS ? (typeof RENAMED_MEMBERS)[Channel] : Channel;

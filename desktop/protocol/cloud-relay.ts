@@ -1,14 +1,11 @@
-/**
- * Defines the data that the service returns about its relays: the address of a relay, and what the relay has sent to
- * each platform.
- */
+/** What the service tells about its relays. */
 
 export interface RelayServer {
   readonly hostname: string;
   readonly region?: string;
 }
 
-/** What a relay has sent during a finished broadcast, with one entry for each platform. */
+/** What a relay has sent during a finished broadcast. */
 export interface RelaySessionSummary {
   readonly dests: readonly {
     platform: string;

@@ -1,8 +1,8 @@
-/** The records in which the app describes the music players on this PC. */
+/** The music players on this PC, as the app describes them to pages. */
 
 export type MediaStatus = 'closed' | 'opened' | 'changing' | 'stopped' | 'playing' | 'paused' | 'unknown';
 
-/** Tells which buttons of a music player the app can press. */
+/** The buttons of a music player that the app can press. */
 export interface MediaCapabilities {
   readonly play: boolean;
   readonly pause: boolean;
@@ -11,7 +11,6 @@ export interface MediaCapabilities {
   readonly seek: boolean;
 }
 
-/** One music player in the list from which the streamer picks. */
 export interface LocalMediaSessionRow {
   /** The id by which Windows knows this music player. */
   readonly id: string;
@@ -27,29 +26,29 @@ export interface LocalMediaSnapshot {
   readonly sessionId: string;
   readonly appName: string;
   readonly status: MediaStatus;
-  /** The track's title. Title, artist and album are empty if the player doesn't tell them. */
+  /** Title, artist and album are empty if the player doesn't tell them. */
   readonly title: string;
   readonly artist: string;
   readonly album: string;
-  /** Whether the track has a cover picture. The picture itself must be asked for separately. */
+  /** Whether the track has a cover picture, which must be asked for separately. */
   readonly hasArt: boolean;
-  /** How far the track has played, in seconds. Null if the player doesn't tell. */
+  /** In seconds. Null if the player doesn't tell how far the track has played. */
   readonly position: number | null;
-  /** The length of the track in seconds. Null if it is unknown, for example for a live stream. */
+  /** In seconds. Null if it is unknown, for example for a live stream. */
   readonly duration: number | null;
   readonly can: MediaCapabilities;
-  /** The time at which `position` was measured, in milliseconds since 1970. */
+  /** When `position` was measured, in milliseconds since 1970. */
   readonly updatedAt: number;
   readonly artBase64?: string;
   readonly artMime?: string;
 }
 
-/** Tells pages what has changed in the music players. `ts` is the time of the change, in milliseconds since 1970. */
+/** `ts` is the time of the change, in milliseconds since 1970. */
 export type LocalMediaEvent = { readonly ts: number } & (
   | {
       readonly type: 'sessions-change';
       readonly sessions: readonly LocalMediaSessionRow[];
-      /** The id of the player that Windows calls current. Empty if there is none. */
+      /** The player that Windows calls current. Empty if there is none. */
       readonly currentId: string;
     }
   | {
@@ -70,11 +69,11 @@ export interface MediaHelperStatus {
   readonly running: boolean;
   /** Whether the helper program that controls the music players can reach them through Windows. */
   readonly ready: boolean;
-  /** The id of the player that the app watches. Empty if the app watches the player that Windows calls current. */
+  /** The id of the player that the app watches. Empty if that is the player that Windows calls current. */
   readonly watching: string;
-  /** The last error of the helper program that controls the music players. Empty if all is well. */
+  /** The last error of the helper program. Empty if all is well. */
   readonly lastError: string;
-  /** How many times the app has restarted the helper program for the music players since that program last worked. */
+  /** How many times the app has restarted the helper program since it last worked. */
   readonly attempt: number;
 }
 
@@ -85,7 +84,7 @@ export interface LocalMediaStatus extends Omit<MediaHelperStatus, 'attempt'> {
   readonly attempt?: number;
 }
 
-/** Whether the app tells the service what a music player plays, and the id of this player. */
+/** Whether the app tells the service what this player plays. */
 export interface NowPlayingPush {
   readonly enabled: boolean;
   readonly sessionId: string;
@@ -98,10 +97,7 @@ export type MediaPolicy = 'finish-current-first' | 'duck' | 'pause-immediately' 
 export type MusicBackup = 'playlist' | 'local-media';
 
 export interface MediaPolicyState {
-  /**
-   * Whether the app is set to pause the streamer's music player, or to make it quieter, whenever a song requested by
-   * viewers plays.
-   */
+  /** Whether songs requested by viewers pause the streamer's music player, or make it quieter. */
   readonly armed: boolean;
   readonly policy: MediaPolicy;
   readonly sessionId: string;
@@ -122,14 +118,11 @@ export interface MediaPolicyState {
    * requests don't wait.
    */
   readonly holdReason: '' | 'idle' | 'unbounded' | 'waiting-for-boundary';
-  /** The time until the song in the streamer's own player ends, in milliseconds. Null if it is unknown. */
+  /** The time until the song in the streamer's own player ends. Null if it is unknown. */
   readonly remainingMs: number | null;
 }
 
-/**
- * Tells pages whether the streamer's music player is paused or quieter now because of a song request, and which
- * settings the streamer has chosen for song requests.
- */
+/** What song requests do to the streamer's music player now, and the streamer's settings for them. */
 export interface MediaPolicyView extends MediaPolicyState {
   readonly mode: 'auto' | 'manual';
   /** Whether the streamer has agreed that the app may control their music player. */

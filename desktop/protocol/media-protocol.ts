@@ -1,7 +1,4 @@
-/**
- * Defines the messages between the main process and the media process. They carry calls, answers and status, never
- * picture or sound.
- */
+/** The messages between the main process and the media process, which never carry picture or sound. */
 import { errorText } from '#shared/error-text.ts';
 
 export const TYPES = Object.freeze({
@@ -12,10 +9,7 @@ export const TYPES = Object.freeze({
   HOSTREPLY: 'hostReply',
 } as const);
 
-/**
- * The message with which the main process or the media process asks the other of the two to run a method. A call
- * without `reqId` gets no answer.
- */
+/** A call without `reqId` gets no answer. */
 export interface CallMessage {
   readonly t: typeof TYPES.CALL | typeof TYPES.HOSTCALL;
   readonly method: string;
@@ -38,9 +32,9 @@ export interface EventMessage {
 
 export type MediaMessage = CallMessage | ReplyMessage | EventMessage;
 
-/** One end of the connection between the main process and the media process. Both ends have the same functions. */
+/** One end of the connection between the main process and the media process. */
 export interface MediaPort {
-  /** Sends a message. Throws if the message can't be sent. */
+  /** Throws if the message can't be sent. */
   post(message: MediaMessage): void;
   onMessage(listener: (message: unknown) => void): void;
 }
@@ -70,7 +64,7 @@ export function event(name: string, payload: unknown): EventMessage {
   return { t: TYPES.EVENT, name, payload };
 }
 
-/** Checks a message between the main process and the media process. Returns undefined if the message isn't valid. */
+/** Returns undefined if the message isn't valid. */
 export function readMessage(value: unknown): MediaMessage | undefined {
   if (typeof value !== 'object' || value === null) return undefined;
   const { t, method, args, reqId, name } = value as Record<string, unknown>;

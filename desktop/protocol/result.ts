@@ -1,4 +1,3 @@
-/** The result of a request: success with its details, or failure with the reason. */
 export type Result<Details = unknown> = ({ readonly ok: true } & Details) | Refusal;
 
 export interface Refusal {

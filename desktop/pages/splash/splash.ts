@@ -1,4 +1,3 @@
-/** Shows a changing line of text on the splash screen until the app is ready. */
 import { startStatusLine } from './status-line.ts';
 
 interface SplashBridge {
@@ -7,5 +6,5 @@ interface SplashBridge {
 
 const line = document.querySelector('#status');
 const setStatus = startStatusLine((text) => line && (line.textContent = text));
-// If a developer opens the page in an ordinary browser, the object `__zorvSplash` is missing.
+// `__zorvSplash` is missing if a developer opens the page in an ordinary browser.
 (Reflect.get(window, '__zorvSplash') as SplashBridge | undefined)?.onStatus(setStatus);

@@ -1,4 +1,4 @@
-/** Chooses the line of text on the splash screen. The text keeps changing, so that a slow start doesn't look frozen. */
+/** The text keeps changing, so that a slow start doesn't look frozen. */
 const FIRST = 'Starting up…';
 const POOL = [
   'Warming the embers…',
@@ -22,10 +22,7 @@ const POOL = [
 const SHORTEST_MS = 2400;
 const UP_TO_MORE_MS = 1000;
 
-/**
- * Shows "Starting up…" and replaces it with another short text every few seconds. Returns a function that takes
- * messages about the app's start. A message with the word "ready" is shown and stays. All other messages are ignored.
- */
+/** Returns a function that takes messages about the app's start. Only one with the word "ready" is shown, and stays. */
 export function startStatusLine(show: (text: string) => void, random = Math.random): (status: unknown) => void {
   let queue = [FIRST, ...shuffled(POOL, random)];
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -44,7 +41,7 @@ export function startStatusLine(show: (text: string) => void, random = Math.rand
   };
 }
 
-/** Returns the given lines in random order. Each order is as likely as any other. */
+/** Each order is as likely as any other. */
 function shuffled(lines: readonly string[], random: () => number): string[] {
   const rest = [...lines];
   return lines.flatMap(() => rest.splice(Math.floor(random() * rest.length), 1));
