@@ -6,10 +6,7 @@ export interface ApiResult {
   readonly status: number;
   /** The parsed JSON, or null if the response held none. If no response arrived, a record `{error}` with the reason. */
   readonly data: unknown;
-  /**
-   * When the app had asked for `data` (`performance.now`). Only set if `data` is an earlier answer, because none came
-   * now.
-   */
+  /** Only set if `data` is an earlier answer, because none came now: when the app had asked (`performance.now`). */
   readonly askedAt?: number;
 }
 

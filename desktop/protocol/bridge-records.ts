@@ -20,7 +20,8 @@ export type GoLiveAnswer =
   | (Refusal & {
       readonly mode?: GoLiveMode;
       /**
-       * The device whose picture the cloud studio gets: "desktop" (another PC) or "phone". Only set with "input_busy".
+       * The device whose picture the cloud studio gets: "desktop" (another PC) or "phone". Only with error
+       * "input_busy".
        */
       readonly owner?: string;
       readonly ownerName?: string;
