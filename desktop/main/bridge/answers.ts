@@ -1,4 +1,4 @@
-/** Builds the answers that tell a page why the app hasn't done what the page asked. */
+/** Answers that tell a page why the app hasn't done what the page asked. */
 import type { Refusal } from '#protocol/result.ts';
 import { errorText } from '#shared/error-text.ts';
 
@@ -6,7 +6,7 @@ export function refusal(error: string): Refusal {
   return { ok: false, error };
 }
 
-/** Wraps a function that answers a page. If the function throws an error, the page gets the error as its answer. */
+/** If the function throws an error, the page gets the error as its answer. */
 export function answering<Args extends unknown[], Answer>(handler: (...args: Args) => Answer | Promise<Answer>) {
   return async (...args: Args): Promise<Answer | Refusal> => {
     try {

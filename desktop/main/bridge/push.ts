@@ -1,4 +1,3 @@
-/** Sends events to the pages in the app's windows. The table `EVENTS` names the windows that get each event. */
 import type { ShellWindow } from '#platform/shell/shell.ts';
 import { EVENTS, type EventChannel, type EventPayload } from '#protocol/bridge.ts';
 import type { Audience } from '#protocol/bridge-rows.ts';

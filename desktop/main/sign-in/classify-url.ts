@@ -1,27 +1,15 @@
-/**
- * Decides whether a link on a page opens in the app's window or in a browser. Links to other sites open in a browser,
- * and so do links with which the streamer signs in.
- */
+/** Whether a link on a page opens in the app's window or in a browser. */
 export type Route =
   /** The app's own window opens the link. */
   | 'in-app'
   /** A browser opens the link, which leads to another site. */
   | 'external'
-  /**
-   * A browser opens the link. The streamer signs in to the service there, for example with a Twitch account, and the
-   * app is then signed in too.
-   */
+  /** The streamer signs in to the service in a browser, for example with Twitch. The app is then signed in, too. */
   | 'claim'
-  /**
-   * A browser opens the link. The link connects a platform, such as Twitch, to the account with which the streamer uses
-   * the app.
-   */
+  /** In a browser, the link connects a platform such as Twitch to the account with which the streamer uses the app. */
   | 'handoff';
 
-/**
- * Decides where a link opens. The logout of the service's sign-in site opens in the app, since it must sign out the app
- * and not the browser.
- */
+/** The logout of the service's sign-in site opens in the app, because it must sign out the app and not the browser. */
 export function classifyUrl(url: URL, baseOrigin: string, authOrigin: string | null): Route {
   if (url.origin === authOrigin && url.pathname === '/logout') return 'in-app';
   if (url.origin !== baseOrigin) return 'external';

@@ -8,15 +8,12 @@ import { filledText, recordOf } from '#shared/outside-data.ts';
 import type { OpenExternalAsWindow } from './browser-window.ts';
 
 const POLL_INTERVAL_MS = 3000;
-/**
- * How many times the app asks whether the streamer has signed in. After the last time, the service has dropped the
- * sign-in anyway.
- */
+/** After so many polls, the service has dropped the sign-in anyway. */
 const MAX_POLLS = 100;
 
 export interface HandOverWorld {
   readonly apiFetch: ApiFetch;
-  /** The service's address without a slash at the end. */
+  /** Without a slash at the end. */
   readonly baseUrl: string;
   readonly openExternalAsWindow: OpenExternalAsWindow;
   readonly mainWindow: () => ShellWindow | undefined;
@@ -37,10 +34,7 @@ export function createHandOver(world: HandOverWorld): HandOver {
     return ok ? filledText(recordOf(data).token) : undefined;
   };
 
-  /**
-   * Waits until the streamer has signed in in the browser. Resolves to the secret that signs the app in, or to
-   * undefined if the service has dropped the sign-in.
-   */
+  /** Resolves to the secret that signs the app in, or to undefined if the service has dropped the sign-in. */
   const waitForSecret = async (token: string): Promise<string | undefined> => {
     const path = `/api/desktop-auth/poll?token=${encodeURIComponent(token)}`;
     return new Promise((resolve) => {

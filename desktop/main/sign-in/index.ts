@@ -14,10 +14,7 @@ export interface SignInWorld {
   readonly account: Pick<Account, 'signingIn' | 'pageLoaded'>;
 }
 
-/**
- * Returns a function that is called with a window of the app. In that window, a click on a link to another site, or on
- * a link for signing in, then opens a browser.
- */
+/** Returns a function that must be called with each window whose links may lead to other sites or to the sign-in. */
 export function createSignIn({ apiFetch, baseUrl, openInBrowser, mainWindow, account }: SignInWorld) {
   const openExternalAsWindow = createBrowserOpener(openInBrowser);
   const { signingIn, pageLoaded } = account;

@@ -1,4 +1,4 @@
-/** Decides for each link on a page of the service whether the app's window opens it or a browser on the PC. */
+/** Decides for each link on a page of the service whether the app's window opens it or a browser. */
 import type { ShellWindow } from '#platform/shell/shell.ts';
 import type { ApiFetch } from '#protocol/api-result.ts';
 import { filledText, recordOf } from '#shared/outside-data.ts';
@@ -15,28 +15,21 @@ export interface NavigationWorld {
   readonly pageLoaded: () => void;
 }
 
-/**
- * Returns a function that takes a window of the app and makes some of its links open in a browser: links to other
- * sites, and links for signing in.
- */
 export function createExternalOauthInterceptor(world: NavigationWorld): (window: ShellWindow) => void {
   const { apiFetch, baseUrl, openExternalAsWindow, handOver, pageLoaded } = world;
   const baseOrigin = new URL(baseUrl).origin;
-  /**
-   * The address of the service's sign-in site. The app asks for it in advance, since it must decide at once where a
-   * link opens.
-   */
+  /** The service's sign-in site. The app asks for it in advance, because it must decide at once where a link opens. */
   let ssoAuthOrigin: string | null = null;
 
   const refreshSsoAuthOrigin = async () => {
     const { ok, data } = await apiFetch('/api/sso/config');
-    if (!ok) return; // If the service doesn't answer, the last known address of the sign-in site stays in use.
+    if (!ok) return; // The last known sign-in site stays in use.
     const { enabled, authOrigin } = recordOf(data);
     const origin = filledText(authOrigin) ?? '';
     ssoAuthOrigin = enabled === true && /^https?:\/\//.test(origin) ? origin.replace(/\/+$/, '') : null;
   };
 
-  /** Returns true if the app's window may open the link. Otherwise, opens the link in a browser and returns false. */
+  /** A link that doesn't stay in the app opens in a browser. */
   const staysInApp = (rawUrl: string): boolean => {
     if (!URL.canParse(rawUrl)) return true;
     const url = new URL(rawUrl);
@@ -49,16 +42,14 @@ export function createExternalOauthInterceptor(world: NavigationWorld): (window:
 
   return function attachExternalOauthInterceptor(window) {
     void refreshSsoAuthOrigin();
-    // A PC that has just started is often not online yet, so the app asks for the address of the sign-in site again
-    // when a page has loaded.
+    // A PC that has just started is often not online yet, so the app asks again after each page load.
     window.on('load', () => {
       pageLoaded();
       void refreshSsoAuthOrigin();
     });
     window.filterNavigations(staysInApp);
     window.filterNewWindows(staysInApp);
-    // A page may open another window, for example a chat in which viewers post links. In that window, too, links to
-    // other sites open in a browser.
+    // A page may open another window, for example a chat in which viewers post links.
     window.on('window-opened', attachExternalOauthInterceptor);
   };
 }

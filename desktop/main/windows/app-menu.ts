@@ -1,4 +1,4 @@
-/** Builds the menu bar that developers get. An installed app has no menu bar. */
+/** An installed app has no menu bar. */
 import type { MenuItem } from '#platform/shell/shell.ts';
 
 export function developerMenu(openStreamerWindow: () => void): MenuItem[] {

@@ -1,15 +1,9 @@
-/**
- * Makes Windows start the app at login, hidden in the tray. The app turns this on once, and afterwards the streamer
- * decides.
- */
+/** Windows starts the app at login, hidden in the tray. The app turns this on once, then the streamer decides. */
 import type { Shell } from '#platform/shell/shell.ts';
 import { errorText } from '#shared/error-text.ts';
 import type { Preferences } from '../app/preferences.ts';
 
-/**
- * The arguments with which Windows starts the app at login. The app must name exactly these arguments when it asks
- * Windows whether it starts at login.
- */
+/** Windows tells only for exactly these arguments whether it starts the app at login. */
 const LOGIN_ITEM_ARGS = ['--hidden'];
 
 export interface LoginItemWorld extends Pick<Shell, 'app' | 'desktop'> {

@@ -1,4 +1,4 @@
-/** Gives the main window the size and place that it had last, unless it would be outside all screens. */
+/** The main window gets the size and place that it had last, unless it would be outside all screens. */
 import { overlap } from '#platform/shell/overlap.ts';
 import type { Rectangle } from '#platform/shell/shell.ts';
 import { recordOf } from '#shared/outside-data.ts';
@@ -9,7 +9,7 @@ const DEFAULT_MAIN_BOUNDS = { width: 1280, height: 800 };
 export interface MainBounds {
   readonly width: number;
   readonly height: number;
-  /** Where the window's top left corner lies. Without a position, the window is centred. */
+  /** The top left corner. Without a position, the window is centred. */
   readonly position?: { readonly x: number; readonly y: number };
   readonly maximized?: boolean;
 }
@@ -31,7 +31,7 @@ function isVisible(window: Rectangle, workAreas: () => readonly Rectangle[]): bo
   try {
     return workAreas().some((area) => overlap(window, area));
   } catch {
-    // The window doesn't return to its last place, since the screens are unknown. A centred window is always visible.
+    // A centred window is visible on any screen.
     return false;
   }
 }

@@ -1,6 +1,4 @@
-/**
- * Opens the main window, which shows the service's web app. If the streamer closes it, the tray icon brings it back.
- */
+/** The main window shows the service's web app. If the streamer closes it, the tray icon brings it back. */
 import { createEvents, type Events } from '#platform/shell/events.ts';
 import type { Rectangle, ShellWindow } from '#platform/shell/shell.ts';
 import type { Preferences } from '../app/preferences.ts';
@@ -29,7 +27,7 @@ export interface MainWindowEvents {
 }
 
 export interface MainWindows {
-  /** Reports when a main window is created or gets the focus, also for main windows that open later. */
+  /** Also reports main windows that open later. */
   readonly onMainWindow: Events<MainWindowEvents>['on'];
   readonly createMainWindow: (options?: { show?: boolean }) => void;
   readonly showOrCreateMain: () => void;
@@ -62,8 +60,7 @@ export function createMainWindows(world: MainWindowWorld): MainWindows {
       minWidth: MIN_SIZE.width,
       minHeight: MIN_SIZE.height,
       section: world.deepLink,
-      // The window tries to load its page until the page comes, since a PC that has just started is often not online
-      // yet.
+      // A PC that has just started is often not online yet.
       isPersistent: true,
     });
     window = created;
@@ -105,10 +102,7 @@ function followFirstLoad(window: ShellWindow, firstReveal: Pick<FirstReveal, 're
   });
 }
 
-/**
- * Shows a window as soon as its page is ready, and after 8 seconds at the latest. Used when the splash screen is
- * already gone.
- */
+/** For windows that open after the splash screen is gone. */
 function showWhenReady(window: ShellWindow): void {
   const show = () => {
     clearTimeout(limit);

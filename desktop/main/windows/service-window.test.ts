@@ -9,7 +9,7 @@ const SECOND_MS = 1000;
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-/** Opens a fake window with a page of the service. The test itself sends the window's events. */
+/** The test itself sends the window's events. */
 function openWindow(isPersistent: boolean) {
   const { on, emit } = createEvents<WindowEvents>();
   const loads = vi.fn();

@@ -1,4 +1,3 @@
-/** Opens the splash screen, a small window that shows the app's name while the app starts. */
 import type { Shell } from '#platform/shell/shell.ts';
 
 export interface Splash {

@@ -1,7 +1,4 @@
-/**
- * Opens the streaming page of the web app in windows of its own: a large window, called Streamer Mode, and a small
- * window for the preview.
- */
+/** The web app's streaming page in windows of its own: Streamer Mode, which is large, and the small preview. */
 import type { ShellWindow } from '#platform/shell/shell.ts';
 import { bringToFront, hideInsteadOfClosing, type OpenServiceWindow } from './service-window.ts';
 
@@ -31,8 +28,7 @@ export function createStreamerWindows(world: StreamerWindowWorld): StreamerWindo
       minHeight: 640,
       hidesMenuBar: true,
       section: '/streaming',
-      // The window tries to load its page until the page comes. The streamer can only hide this window, so an empty
-      // window would stay empty.
+      // The streamer can only hide this window, so an empty window would stay empty.
       isPersistent: true,
     });
     streamerWindow = created;

@@ -1,4 +1,3 @@
-/** Describes the broadcast in one line, for the tooltip of the tray icon. */
 import type { StreamingSnapshot } from '#protocol/streaming-snapshot.ts';
 
 const MAX_LENGTH = 127;

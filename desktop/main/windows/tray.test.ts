@@ -46,7 +46,7 @@ test('the menu is rebuilt when a broadcast can be stopped or a box is clicked, b
     loginItem: {
       canStartWithLogin: () => true,
       startWithLoginEnabled: () => startsWithLogin,
-      setStartWithLogin: noOp, // Changes nothing, as if Windows refused to start the app at login.
+      setStartWithLogin: noOp, // As if Windows refused to start the app at login.
       initAutoLaunchDefault: noOp,
     },
     preferences: { readPrefs: () => prefs, writePref: (key, value) => void (prefs = { [key]: value }) },

@@ -1,4 +1,3 @@
-/** Shows the tray icon, from which the streamer can open the app, stop the broadcast and quit. */
 import type { MenuItem, ShellDesktop, Tray } from '#platform/shell/shell.ts';
 import type { StreamingSnapshot } from '#protocol/streaming-snapshot.ts';
 import { obsAtLaunchEnabled, type Preferences } from '../app/preferences.ts';
@@ -13,7 +12,7 @@ export interface TrayWorld {
   readonly version: string;
   /** The name of the service's environment. Undefined for the public service. */
   readonly environment: string | undefined;
-  /** Returns true while a broadcast is on air, or while the app waits for its picture after a Go Live. */
+  /** True while a broadcast is on air, or while the app waits for its picture after a Go Live. */
   readonly canStop: () => boolean;
   readonly showOrCreateMain: () => void;
   readonly openStreamerWindow: () => void;
@@ -45,14 +44,13 @@ export function createAppTray(world: TrayWorld): AppTray {
       if (tray) return;
       tray = world.createTray(world.icon);
       tray.setToolTip('Vesk.Stream — Idle');
-      // A single click opens the app, except on macOS, where it opens the icon's menu.
+      // On macOS, a single click opens the icon's menu.
       if (process.platform !== 'darwin') tray.on('click', world.showOrCreateMain);
       tray.on('double-click', world.showOrCreateMain);
       rebuildTrayMenu();
     },
     refreshTray(snapshot) {
-      // The media process often sends a status. The app changes the tray icon only if something is new, since the
-      // tooltip would flicker and an open menu would close.
+      // The media process often sends a status. Each change would make the tooltip flicker and close an open menu.
       const text = trayTooltip(snapshot);
       if (text !== shownText) tray?.setToolTip((shownText = text));
       if (world.canStop() !== isStopShown) rebuildTrayMenu();
@@ -95,7 +93,7 @@ function trayMenu(world: TrayWorld, canStop: boolean, rebuild: () => void): Menu
   ];
 }
 
-/** Makes a menu entry with a checkbox. A click builds the menu anew, so that the box shows what was really set. */
+/** A click builds the menu anew, so that the box shows what was really set. */
 function checkbox(label: string, isChecked: boolean, set: (isChecked: boolean) => void, rebuild: () => void): MenuItem {
   return {
     type: 'checkbox',
