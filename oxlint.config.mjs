@@ -1,4 +1,4 @@
-/** Configures the linter. `boundaries` lists for each folder which other folders its code may import. */
+/** `boundaries` lists for each folder which other folders its code may import. */
 import { defineConfig } from 'oxlint';
 
 /** @typedef {{ regex: string, message: string } | { group: string[], message: string }} Pattern */
@@ -6,7 +6,7 @@ import { defineConfig } from 'oxlint';
 const ELECTRON = { name: 'electron', message: 'Only desktop/platform/shell/electron/ may import Electron.' };
 
 /**
- * Returns a rule that forbids some files to import others. If several rules name a file, only the last rule counts.
+ * If several rules name a file, only the last rule counts.
  * @param {string[]} files
  * @param {Pattern[]} patterns
  */
@@ -29,10 +29,7 @@ const fromFeature = (main) => ({
   message: 'Import a feature only through its index.ts. Only files in app/ and bridge/ may be imported directly.',
 });
 
-/**
- * The subfolders of managed-obs/. Code in a subfolder may import only from subfolders that stand before it in this
- * list.
- */
+/** The subfolders of managed-obs/. Code may import only from subfolders that stand before its own in this list. */
 const MANAGED_OBS = ['install', 'window', 'connection', 'scene-build', 'profile', 'output', 'live', 'launch'];
 const managedObs = MANAGED_OBS.slice(0, -1).map((room, index) =>
   mayNotImport(

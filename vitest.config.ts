@@ -1,10 +1,7 @@
 import { defineConfig } from 'vitest/config';
 import { BaseSequencer, type TestSpecification } from 'vitest/node';
 
-/**
- * The paths of the test files that take longest. They start before all other test files, and those in the last line
- * start first.
- */
+/** These test files start before all others, and the files in the last line start first. */
 const LONGEST = [
   /test\/(broadcast\/plain|delay|music\/song|switching|studio\/(cloud|comes|followed|go-live|launch|phone|picture|put|stop))/,
   /test\/evenings/,
@@ -23,11 +20,11 @@ export default defineConfig({
   test: {
     // Shows the output of a test only if the test fails.
     silent: 'passed-only',
-    // Stores compiled files on the disk. Otherwise each run would compile them again.
+    // Otherwise each run would compile all files again.
     experimental: { fsModuleCache: true },
     sequence: { sequencer: LongestFirst },
-    // How many test files run at the same time. Most tests only wait, but some need a processor core for an encoder or
-    // a browser. With more workers, many tests would miss their time limits.
+    // Most tests only wait, but some need a processor core for an encoder or a browser. With more workers, many tests
+    // would miss their time limits.
     maxWorkers: 9,
     projects: [
       {
@@ -36,8 +33,7 @@ export default defineConfig({
           include: ['{shared,desktop,dev,scripts}/**/*.test.ts'],
           testTimeout: 30_000,
           setupFiles,
-          // Runs all unit tests in the same processes. To start a process for each file would take longer than the
-          // tests themselves.
+          // To start a process for each file would take longer than the tests themselves.
           isolate: false,
         },
       },
@@ -56,13 +52,12 @@ export default defineConfig({
           exclude: ['test/evenings/**'],
           globalSetup: 'test/support/build.ts',
           setupFiles,
-          // Turns off smooth scaling in OBS's picture. Without a graphics card it would take a quarter of OBS's time.
+          // Without a graphics card, smooth scaling would take a quarter of OBS's time.
           env: { LP_PERF: 'no_linear' },
-          // The time limit is far longer than any test needs, so that no test fails because the machine is busy.
+          // Far longer than any test needs, so that no test fails because the machine is busy.
           testTimeout: 180_000,
           hookTimeout: 180_000,
-          // Repeats a failed test once in an unattended run, because encoders, browsers and OBS may slow each other
-          // down.
+          // In an unattended run, encoders, browsers and OBS may slow each other down.
           retry: process.env.CI ? 1 : 0,
         },
       },

@@ -1,7 +1,4 @@
-/**
- * Measures how fast the app is. `npm run bench` runs all benchmarks in dev/bench/ one after the other, and `npm run
- * bench -- rtmp` runs only the benchmark `rtmp`.
- */
+/** `npm run bench` runs all benchmarks in dev/bench/, `npm run bench -- rtmp` only the benchmark `rtmp`. */
 import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { root, run, setUp } from './setup.mjs';

@@ -1,7 +1,4 @@
-/**
- * Bundles the app's source files into dist/: one file for each process and for each script that runs in a window. Also
- * copies the data files that the app reads.
- */
+/** Bundles the app into dist/: a file for each process and for each script that runs in a window, and data files. */
 import { chmodSync, cpSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -17,8 +14,7 @@ const common = { absWorkingDir: root, bundle: true, sourcemap: true, logLevel: '
 export const forNode = { ...common, platform: 'node', target: 'node20', format: 'esm', packages: 'external' };
 
 export async function buildAll() {
-  // Imports esbuild only when it is needed. On a fresh machine this file is loaded before `installNpmPackages` has
-  // installed esbuild.
+  // On a fresh machine, this file is loaded before `installNpmPackages` has installed esbuild.
   const { build } = await import('esbuild');
   await build({
     ...forNode,
@@ -49,16 +45,13 @@ export async function buildAll() {
   await build({ ...common, entryPoints: { 'pages/splash': 'desktop/pages/splash/splash.ts' } });
   await buildVisionScripts(join(out, 'vision'));
   writeFileSync(join(out, 'pages/splash.html'), splashPage());
-  // Makes the file executable, because the app starts it as a program.
+  // The app starts this file as a program.
   chmodSync(join(out, 'dev/media-helper.js'), 0o755);
   cpSync(join(root, 'desktop/main/local-media/helper/media-local-helper.ps1'), join(out, 'media-local-helper.ps1'));
   cpSync(join(root, 'shared/irl/cards/assets'), join(out, 'shared/irl/cards/assets'), { recursive: true });
 }
 
-/**
- * Returns the page that the app shows while it starts. The icon is part of the page, so that the page never appears
- * without it.
- */
+/** The icon is part of the page, so that the page never appears without it. */
 function splashPage() {
   const icon = readFileSync(join(root, 'build/icon.svg')).toString('base64');
   const page = readFileSync(join(root, 'desktop/pages/splash/splash.html'), 'utf8');

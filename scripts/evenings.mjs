@@ -16,8 +16,7 @@ const share = Math.ceil(count / players);
 const codes = await Promise.all(
   Array.from({ length: players }, async (_, player) => {
     const env = { ...process.env, SEED: String(first + player * share), EVENINGS: String(share) };
-    // Each vitest process gets a single worker. There are half as many processes as processor cores, so the other half
-    // of the cores stays free.
+    // One worker for each vitest process, so that half of the processor's cores stay free.
     const args = ['vitest', 'run', '--project', 'evenings', '--maxWorkers', '1'];
     if (isQuick) args.push('--testNamePattern', 'without media data');
     const [code] = await once(spawn('npx', args, { cwd: root, env, stdio: 'inherit' }), 'exit');

@@ -4,14 +4,11 @@ import { join } from 'node:path';
 import { buildAll } from './build.mjs';
 import { installNpmPackages, root, run } from './setup.mjs';
 
-/**
- * The files that the installer must contain, each with what would fail without it. This script stops if a file is
- * missing, because electron-builder would only print a warning.
- */
+/** electron-builder only prints a warning if a file is missing. */
 const programs = {
   'vendor/ffmpeg.exe': 'without it the app could send nothing.',
   'vendor/obs/bin/64bit/obs64.exe': 'without it the app would have no studio.',
-  // OBS needs Microsoft's C++ runtime. OBS's own installer installs it, but OBS's zip doesn't contain it.
+  // OBS's own installer brings Microsoft's C++ runtime, but OBS's zip lacks it.
   'vendor/obs/bin/64bit/msvcp140.dll': 'without it OBS does not start on a new PC.',
   'vendor/obs/obs-plugins/64bit/msvcp140.dll': 'without it OBS shows no web pages on a new PC.',
 };
@@ -24,8 +21,7 @@ installNpmPackages();
 await buildAll();
 run('npx', ['electron-builder', '--win']);
 
-// Finds out whether the installer is signed. electron-builder writes `publisherName` into the file `app-update.yml`
-// only if it has signed the installer.
+// electron-builder writes `publisherName` only if it has signed the installer.
 const update = readFileSync(join(root, 'dist/installer/win-unpacked/resources/app-update.yml'), 'utf8');
 if (!update.includes('publisherName:')) {
   console.warn('The installer has no signature, so self-update can’t check who published a new version.');

@@ -15,13 +15,12 @@ const { buildSync } = await import('esbuild');
 const CARD = join(root, 'shared/irl/cards/assets/connection-lost.flv');
 
 const TEXT = '0xf4efe9';
-/** The colour of the drawn radio waves: red, green and blue, each from 0 to 255. */
+/** The colour of the radio waves: red, green and blue. */
 const SIGNAL = [255, 180, 92];
 
 /**
- * Returns ffmpeg's instructions for drawing the picture. Everything stands in the middle square: for a stream of
- * another size, the app keeps only this square and fills the rest with the background colour. Below the text there is
- * room for a countdown.
+ * Everything stands in the middle square: for a stream of another size, the app keeps only this square and fills the
+ * rest with the background colour. Below the text there is room for a countdown.
  * @param {import('../shared/irl/cards/card-profile.ts').CardProfile} profile
  * @param {number} seconds
  */
@@ -46,7 +45,7 @@ function text(words, y) {
 }
 
 /**
- * Returns ffmpeg's instructions for drawing a transmitter. Its three radio waves light up one after the other.
+ * A transmitter whose three radio waves light up one after the other.
  * @param {string} background
  */
 function signal(background) {
@@ -65,7 +64,7 @@ function signal(background) {
 }
 
 /**
- * Imports a TypeScript file of the app. Compiles the file first, because Node can't run TypeScript.
+ * Node can't run TypeScript, so the file is compiled first.
  * @param {string} path
  */
 function load(path) {

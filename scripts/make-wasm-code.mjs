@@ -1,7 +1,4 @@
-/**
- * Compiles the WebAssembly sources (`.wat`) in shared/ and stores the result in TypeScript files. Run this script after
- * you have changed a `.wat` file.
- */
+/** Compiles the WebAssembly sources in shared/. Run this script after you have changed a `.wat` file. */
 import { execFileSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';

@@ -7,7 +7,7 @@ import { temporaryFolder } from '../test/support/temporary-folder.ts';
 
 const root = fileURLToPath(new URL('..', import.meta.url));
 
-/** Copies the scripts into a new folder, in which no npm package is installed. */
+/** The new folder has no npm packages. */
 function copyScripts(): string {
   const copy = temporaryFolder();
   cpSync(join(root, 'scripts'), join(copy, 'scripts'), { recursive: true });
@@ -15,7 +15,7 @@ function copyScripts(): string {
   return copy;
 }
 
-/** Runs a script with a fake npm, which only prints its first argument and fails with exit code 7. */
+/** The fake npm only prints its first argument and fails with exit code 7. */
 function runScript(script: string, copy = copyScripts(), variables = {}) {
   writeFileSync(join(copy, 'npm'), '#!/bin/sh\necho "npm $1"\nexit 7\n', { mode: 0o700 });
   const env = { ...process.env, PATH: `${copy}${delimiter}${process.env.PATH}`, ...variables };

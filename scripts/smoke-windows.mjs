@@ -12,7 +12,7 @@ const LIMIT_MS = 180_000;
 
 const folder = join(root, 'dist/windows');
 const programs = join(folder, 'node_modules');
-/** The folder in which the tests run. Its name has blanks and an umlaut, as folders of streamers often do. */
+/** The name has blanks and an umlaut, as folders of streamers often do. */
 const app = join(folder, 'Vesk für Jörg');
 const log = join(folder, 'smoke.log');
 const env = {
@@ -28,10 +28,7 @@ const env = {
   DISPLAY: undefined,
 };
 
-/**
- * Runs a Windows program and returns whether it succeeded. Writes the program's output to a file, because Wine loses
- * output that goes through a pipe.
- */
+/** Wine loses output that goes through a pipe, so it goes to a file. */
 function wine(/** @type {string[]} */ ...args) {
   const output = openSync(log, 'w');
   /** @type {import('node:child_process').SpawnSyncOptions} */
@@ -39,7 +36,6 @@ function wine(/** @type {string[]} */ ...args) {
   return spawnSync('/usr/lib/wine/wine64', args, options).status === 0;
 }
 
-/** Installs Node.js and ffmpeg for Windows if they are missing. Returns false if that fails. */
 function installNodeAndFfmpeg() {
   const isCurrent = Object.entries(PROGRAMS).every(([name, version]) => {
     const about = join(programs, name, 'package.json');
@@ -51,7 +47,7 @@ function installNodeAndFfmpeg() {
   return isCurrent || attempt('npm', ['install', ...options, ...wanted]) === 0;
 }
 
-/** Builds the app's media process and the tests into a folder that looks like the installed app. */
+/** The folder `app` looks like the installed app afterwards. */
 async function installApp() {
   const { build } = await import('esbuild');
   const { buildAll, forNode } = await import('./build.mjs');
@@ -72,11 +68,11 @@ async function installApp() {
 }
 
 function installWindows() {
-  // Sets Wine up if the file system.reg is missing. Wine writes this file when it shuts down for the first time.
+  // Wine writes this file when it shuts down for the first time.
   if (!existsSync(join(env.WINEPREFIX, 'system.reg'))) {
     wine('wineboot', '--init');
     wine('reg', 'add', 'HKCU\\Software\\Wine', '/v', 'Version', '/d', 'win10', '/f');
-    // Shuts Wine down. Otherwise the next program would wait 10 s for the Windows desktop.
+    // Otherwise the next program would wait 10 s for the Windows desktop.
     shutDownWindows();
   }
   const taskkill = join(env.WINEPREFIX, 'drive_c/windows/system32/taskkill.exe');

@@ -1,4 +1,4 @@
-/** Runs all checks that a change must pass: `npm test`. */
+/** All checks that a change must pass: `npm test`. */
 import { run, setUp } from './setup.mjs';
 
 setUp('test');

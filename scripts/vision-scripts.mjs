@@ -9,15 +9,13 @@ import { root } from './setup.mjs';
 const folder = join(root, 'shared/game-state/vision');
 
 /**
- * Returns the property of the global object `VeskVision` that holds a script's functions, for example `calibSearch` for
- * `vision-calib-search.ts`.
+ * The script `vision-calib-search.ts` becomes the property `calibSearch` of `VeskVision`.
  * @param {string} file
  */
 const keyOf = (file) => file.replace(/^.*vision-|\.ts$/g, '').replace(/-(\w)/g, (_, letter) => letter.toUpperCase());
 
 /**
- * Makes each script take the functions of the other scripts from the global object `VeskVision`. Otherwise, each script
- * would contain a copy of these functions.
+ * Each script takes the functions of the others from `VeskVision`. Otherwise it would contain a copy of them.
  * @type {import('esbuild').Plugin}
  */
 const siblings = {
