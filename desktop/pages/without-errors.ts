@@ -1,10 +1,10 @@
-/** Keeps an error in one of a page's listeners from the other listeners, which still get the event. */
+/** If a page's listener fails, the page's other listeners still get the event. */
 export function withoutErrors(listener: (payload: unknown) => void): (payload: unknown) => void {
   return (payload) => {
     try {
       listener(payload);
     } catch {
-      // The other listeners still get the event.
+      // The page's other listeners go on.
     }
   };
 }

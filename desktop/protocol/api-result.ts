@@ -6,7 +6,10 @@ export interface ApiResult {
   readonly status: number;
   /** The parsed JSON, or null if the response held none. If no response arrived, a record `{error}` with the reason. */
   readonly data: unknown;
-  /** Only set if `data` is an earlier answer, because none came now: when the app had asked (`performance.now`). */
+  /**
+   * Only set if the service doesn't answer now and `data` is an earlier answer. Tells when the app had asked for that
+   * answer, as measured with `performance.now`.
+   */
   readonly askedAt?: number;
 }
 

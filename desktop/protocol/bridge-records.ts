@@ -19,10 +19,7 @@ export type GoLiveAnswer =
   | { readonly ok: true; readonly mode?: GoLiveMode }
   | (Refusal & {
       readonly mode?: GoLiveMode;
-      /**
-       * The device whose picture the cloud studio gets: "desktop" (another PC) or "phone". Only with error
-       * "input_busy".
-       */
+      /** The device whose picture the cloud studio gets: "desktop" (another PC) or "phone". Set with "input_busy". */
       readonly owner?: string;
       readonly ownerName?: string;
     });

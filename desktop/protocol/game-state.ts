@@ -28,7 +28,7 @@ export interface Worded<State> {
   readonly detail: string | null;
 }
 
-// Reports of CS2 and Dota 2, which the games send to the app.
+// CS2 and Dota 2, which send reports to the app.
 
 export type GsiState = 'not_listening' | 'no_games' | 'install_failed' | 'waiting' | 'stale' | 'live';
 
@@ -44,7 +44,7 @@ export interface GsiListenerStatus {
   readonly lastBeatAt: number;
 }
 
-/** Why a copy of CS2 or Dota 2 lacks the app's config file, which makes the game send reports. Null if none does. */
+/** Why a copy of CS2 or Dota 2 lacks the app's config file, which makes the game send reports. Null if no copy does. */
 export type CfgInstallReason = null | 'no_library' | 'no_install' | 'all_failed' | 'partial' | 'bad_cfg' | 'error';
 
 export type SteamTitle = 'cs2' | 'dota2';

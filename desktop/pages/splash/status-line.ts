@@ -22,7 +22,7 @@ const POOL = [
 const SHORTEST_MS = 2400;
 const UP_TO_MORE_MS = 1000;
 
-/** Returns a function that takes messages about the app's start. Only one with the word "ready" is shown, and stays. */
+/** Returns a function for messages about the app's start. Only a message with the word "ready" is shown, and stays. */
 export function startStatusLine(show: (text: string) => void, random = Math.random): (status: unknown) => void {
   let queue = [FIRST, ...shuffled(POOL, random)];
   let timer: ReturnType<typeof setTimeout> | undefined;

@@ -19,7 +19,7 @@ export interface AppWindows {
 }
 
 const WORKER = 'app-windows.js';
-/** On a busy machine, the extension starts before Chromium has given it its functions (`chrome`). */
+/** On a busy machine, the extension starts before Chromium has provided its functions (`chrome`). */
 const HAS_FUNCTIONS = `new Promise((resolve) => {
   const look = () => (typeof chrome === 'undefined' ? setTimeout(look, 10) : resolve());
   look();

@@ -19,10 +19,10 @@ export interface BrowserOptions {
 
 const UNWANTED = [
   'SpareRendererForSitePerProcess',
-  // Chromium would load two pages for an address bar, which no window has, and take twice as long to start.
+  // Loads two pages for an address bar, which no window has, and makes the start take twice as long.
   'WebUIOmniboxPopup',
   'WebUIOmniboxAimPopup',
-  // The system's list of music players would show Chromium while a page of the app plays sound.
+  // Shows Chromium in the system's list of music players while a page of the app plays sound.
   'HardwareMediaKeyHandling',
 ];
 

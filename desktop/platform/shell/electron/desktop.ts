@@ -63,7 +63,8 @@ export function createDesktop(electron: Electron): ShellDesktop {
       const registered = app.getLoginItemSettings({ args: [...args] });
       // Electron may have registered the app's path with or without quotes.
       const inQuotes = app.getLoginItemSettings({ path: `"${process.execPath}"` });
-      // False if the user has switched off the app's automatic start in the Task Manager. Undefined except on Windows.
+      // `executableWillLaunchAtLogin` is false if the user has switched off the app's automatic start in the Task
+      // Manager. It is undefined except on Windows.
       const isEnabled = [registered, inQuotes].some(
         ({ executableWillLaunchAtLogin }) => (executableWillLaunchAtLogin as boolean | undefined) !== false,
       );

@@ -1,4 +1,4 @@
-/** The shell of users' PCs. No code outside this folder uses Electron. */
+/** The shell on users' PCs. No code outside this folder uses Electron. */
 import { fileURLToPath } from 'node:url';
 import type { Shell } from '../shell.ts';
 import { createApp } from './app.ts';
