@@ -1,7 +1,7 @@
 /** Connects a child process to the app's main process, with Electron or without it. */
 import type { Port } from './shell.ts';
 
-/** Electron's own types can't be imported, because this file also runs without Electron. */
+/** Like Electron's own type, which only the folder electron/ may import. */
 interface ElectronPort {
   postMessage(message: unknown): void;
   on(event: 'message', listener: (event: ElectronMessage) => void): void;
