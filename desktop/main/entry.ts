@@ -1,4 +1,4 @@
-/** Starts the main process: it opens the shell, which is Electron or Chromium, and starts the app in it. */
+/** Opens the shell, which is Electron or Chromium, and starts the app in it. */
 import { join } from 'node:path';
 import { roamingFolder } from '#platform/os/roaming-folder.ts';
 import { createShell } from '#platform/shell/index.ts';
@@ -12,8 +12,7 @@ const shell = await createShell({
   version,
   wantsRealWindows: true,
 });
-// The app runs in Electron or in Chromium. Electron reads the debugging port from the command line by itself, but
-// Chromium gets the port from the app.
+// Electron reads the debugging port from the command line by itself, but Chromium gets it from the app.
 const debugging = process.argv.find((argument) => argument.startsWith('--remote-debugging-port='));
 if (debugging && !isElectron) shell.app.appendSwitch(debugging.slice('--'.length));
 try {

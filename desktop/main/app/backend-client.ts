@@ -1,7 +1,4 @@
-/**
- * Sends every request of the app to the service, with the sign-in cookie of the app's windows. If a request fails, the
- * caller gets the failure as a result and not as an exception.
- */
+/** Sends the app's requests to the service, with the sign-in cookie of its windows. A failure never throws. */
 import type { ShellSession } from '#platform/shell/shell.ts';
 import { isInTrouble } from '#platform/shell/web-request.ts';
 import { withoutTrailingSlash } from '#platform/os/config.ts';
@@ -9,10 +6,7 @@ import type { ApiFetch, ApiResult } from '#protocol/api-result.ts';
 import { errorText } from '#shared/error-text.ts';
 import { parseJson } from '#shared/outside-data.ts';
 
-/**
- * How long a request waits while nothing arrives from the service. Without a limit, requests would pile up if the
- * service accepted them and never answered.
- */
+/** Without this limit, requests would pile up if the service accepted them and never answered. */
 const IDLE_LIMIT_MS = 30_000;
 
 export function createApiFetch(apiBaseUrl: string, request: ShellSession['request']): ApiFetch {
@@ -26,7 +20,7 @@ export function createApiFetch(apiBaseUrl: string, request: ShellSession['reques
         ...(hasBody && { body: JSON.stringify(options.body) ?? 'null' }),
         idleLimitMs: IDLE_LIMIT_MS,
       });
-      // An error page or an empty body holds no JSON. The answer's `data` is then null, and only its status counts.
+      // An error page or an empty body holds no JSON, so only its status counts.
       return { ok: status >= 200 && status <= 299, status, data: parseJson(body) ?? null };
     } catch (error) {
       return { ok: false, status: 0, data: { error: errorText(error) } };
@@ -34,7 +28,5 @@ export function createApiFetch(apiBaseUrl: string, request: ShellSession['reques
   };
 }
 
-/**
- * Returns true if the service has refused the request. An error because the service itself is in trouble is no refusal.
- */
+/** An error because the service itself is in trouble is no refusal. */
 export const isRefusal = ({ status }: ApiResult): boolean => status >= 400 && !isInTrouble(status);

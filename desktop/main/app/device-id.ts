@@ -1,19 +1,16 @@
 /**
- * Finds the id under which the service knows this PC. The id usually survives a reinstall of the app, and nobody can
- * read the PC's own identifier from it.
+ * The id under which the service knows this PC. It usually survives a reinstall of the app, and nobody can read the
+ * PC's own identifier from it.
  */
 import { createHash, randomUUID } from 'node:crypto';
 import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { filledText, recordOf } from '#shared/outside-data.ts';
 
-/**
- * The text that the app hashes together with Windows' own id of the PC. If the text changed, every PC would get a new
- * id at the service.
- */
+/** If this text changed, every PC would get a new id at the service. */
 const DEVICE_SALT = 'vesk-desktop-id-v1';
 
-/** Returns a function that finds this PC's id. The function never throws, and gives the same id until the app ends. */
+/** The returned function never throws, and gives the same id until the app ends. */
 export function createDeviceId(userDataDir: string, readMachineId: () => Promise<string>): () => Promise<string> {
   let deviceId: Promise<string> | undefined;
   const find = async () => {
@@ -33,10 +30,10 @@ async function savedOrNew(path: string): Promise<string> {
     const saved = filledText(recordOf(JSON.parse(await readFile(path, 'utf8'))).deviceId);
     if (saved) return saved;
   } catch {
-    // The file with the saved id is missing or damaged, so a new id takes its place.
+    // The file is missing or damaged, so a new id takes its place.
   }
   const deviceId = randomUUID();
-  // If the new id can't be saved, the app still uses it until the app ends.
+  // An id that can't be saved still counts until the app ends.
   await writeFile(path, `${JSON.stringify({ deviceId })}\n`).catch(() => undefined);
   return deviceId;
 }

@@ -1,4 +1,4 @@
-/** Writes every line of the console also to a log file, so that a streamer's problem can be understood afterwards. */
+/** Writes the console's lines to a log file too, so that a streamer's problem can be understood afterwards. */
 import { createWriteStream, type WriteStream } from 'node:fs';
 import { join } from 'node:path';
 import { roamingFolder } from '#platform/os/roaming-folder.ts';
@@ -9,8 +9,7 @@ const LEVELS = { log: 'LOG', warn: 'WARN', error: 'ERROR' } as const;
 export function setupFileLogger(target: Pick<Console, keyof typeof LEVELS> = console, env = process.env): void {
   const path = join(roamingFolder(env), 'VeskStream.log');
   let file: WriteStream | undefined;
-  // After an error, for example because the disk was full, Node.js writes nothing more to the opened file. The app
-  // therefore opens the log file again before it logs another line.
+  // After an error such as a full disk, Node.js writes nothing more to an open file, so the next log line reopens it.
   const open = () => createWriteStream(path, { flags: 'a' }).on('error', () => void (file = undefined));
   const write = (line: string) => (file ??= open()).write(line);
   for (const name of ['log', 'warn', 'error'] as const) {
@@ -23,7 +22,7 @@ export function setupFileLogger(target: Pick<Console, keyof typeof LEVELS> = con
   target.log(`[main] file logger started at ${path}`);
 }
 
-/** Runs `write` and ignores its errors, since a failed log line must not stop the code that logs. */
+/** A failed log line must not stop the code that logs. */
 function quietly(write: () => void): void {
   try {
     write();
@@ -32,7 +31,7 @@ function quietly(write: () => void): void {
   }
 }
 
-/** Returns a logged value as text. For an error, the text is only its message, without the stack. */
+/** Of an error, the log gets only the message, without the stack. */
 function textOf(value: unknown): string {
   if (typeof value === 'string') return value;
   const { message } = recordOf(value);

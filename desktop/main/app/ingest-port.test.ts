@@ -21,9 +21,7 @@ test.each([
     await once(other, 'listening');
     onTestFinished(() => void other.close());
   }
-  /**
-   * Takes the place of the check whether a port is free. Each reserved port gives the error that Windows gives for it.
-   */
+  /** Gives the error that Windows gives for a reserved port. */
   const probe: typeof probeRtmpPort = async (port, host) =>
     reserved.some((step) => port === rtmpListenPort + step)
       ? { code: 'EACCES', message: 'permission denied' }

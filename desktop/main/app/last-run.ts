@@ -1,7 +1,4 @@
-/**
- * Remembers when the app last ran, also if it crashed. What the app keeps over a restart, such as the stream delay,
- * counts only for some time.
- */
+/** What the app keeps over a restart, such as the stream delay, counts only for some time after the last run. */
 import { every } from '#platform/os/every.ts';
 import { finiteNumber } from '#shared/outside-data.ts';
 import type { Feature } from './feature.ts';
@@ -10,7 +7,7 @@ import type { Preferences } from './preferences.ts';
 const SIGN_OF_LIFE_MS = 60_000;
 
 export interface LastRun {
-  /** When the last run of the app ended, in milliseconds since 1970. */
+  /** In milliseconds since 1970. */
   readonly endedAt: () => number;
 }
 

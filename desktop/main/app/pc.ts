@@ -3,7 +3,7 @@ import type { Shell } from '#platform/shell/shell.ts';
 import type { Feature } from './feature.ts';
 
 export interface PcWorld extends Pick<Shell, 'app' | 'desktop' | 'session'> {
-  /** The origin of the service's pages, which may use camera and microphone. */
+  /** The service's pages, which may use camera and microphone. */
   readonly pageOrigin: string;
 }
 

@@ -15,7 +15,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.useRealTimers());
 
-/** Asks the app to quit. If the app delays the quit, `done` gets the word "held". */
+/** If the app delays the quit, `done` gets the word "held". */
 const requestQuit = () => {
   hasQuit = true;
   beforeQuit(() => {

@@ -1,4 +1,4 @@
-/** Chooses how Chromium draws the app's pages and runs their timers. Chromium reads the choice only when it starts. */
+/** How Chromium draws the app's pages and runs their timers. Chromium reads this choice only when it starts. */
 import { NO_HARDWARE_ACCELERATION, type Flags } from '#platform/os/flags.ts';
 import type { ShellApp } from '#platform/shell/shell.ts';
 

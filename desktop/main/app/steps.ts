@@ -1,11 +1,11 @@
 /** Runs steps in order. If a step fails or takes longer than `limitMs`, the next steps still run. */
 import { errorText } from '#shared/error-text.ts';
 
-/** Steps that run one after the other. The key of each step is the text that begins the log line if the step fails. */
+/** The key of each step begins the log line if the step fails. */
 export type Steps = Readonly<Record<string, () => unknown>>;
 
 export interface StepsOptions {
-  /** Called before each step. If it returns true, the remaining steps don't run. */
+  /** Once this returns true, the remaining steps don't run. */
   readonly isOver?: () => boolean;
   readonly limitMs?: number;
 }
@@ -21,7 +21,7 @@ export async function runSteps(steps: Steps, { isOver, limitMs }: StepsOptions =
   }
 }
 
-/** Runs a step and fails if it isn't done within `limitMs`. The work of the step isn't stopped. */
+/** Doesn't stop the work of a step that takes too long. */
 function within(limitMs: number, run: () => unknown): Promise<unknown> {
   let timer: NodeJS.Timeout | undefined;
   const limit = new Promise((_resolve, reject) => {
