@@ -1,4 +1,4 @@
-/** Ends a broadcast of this PC in one of three ways. The studio keeps running in all of them. */
+/** Three ways to end a broadcast of this PC. The studio keeps running in all of them. */
 import type { StreamingProxy } from '../media-link/index.ts';
 import type { Studio } from '../studio/index.ts';
 
@@ -10,23 +10,20 @@ export interface EndingsWorld {
 
 export interface Endings {
   /**
-   * Ends the broadcast after a Stop on any device. Viewers may still get the delayed rest of the broadcast. If the
-   * streamer's own OBS keeps streaming, viewers no longer see the picture of that OBS.
+   * For a Stop on any device. Viewers may still get the delayed rest of the broadcast. The streamer's own OBS stays off
+   * air, even if it keeps streaming.
    */
   readonly endBroadcast: () => void;
-  /** Cancels a Go Live that isn't on air yet. A Stop also keeps the streamer's own OBS off air; `takeBack` doesn't. */
+  /** Cancels a Go Live that isn't on air yet. Unlike a Stop, this doesn't keep the streamer's own OBS off air. */
   readonly takeBack: () => void;
-  /**
-   * Ends the broadcast when the streamer has pressed "End for everyone". Viewers see no card. If the relay merges the
-   * sources, the relay itself ends the broadcast.
-   */
+  /** For "End for everyone". Viewers see no card. A relay that merges the sources ends the broadcast itself. */
   readonly endForEveryone: () => void;
 }
 
 export function createEndings({ streaming, studio, postDesktopState }: EndingsWorld): Endings {
   const takeBack = () => {
     streaming.setBroadcastIntent(false);
-    // Ends the recording that the studio may already have begun for the cancelled Go Live.
+    // Ends the recording that the studio may have begun for the cancelled Go Live.
     studio.endBroadcast();
   };
   return {

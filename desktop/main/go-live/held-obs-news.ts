@@ -2,10 +2,7 @@
 import type { StatusEvent } from '#protocol/streaming-snapshot.ts';
 import type { TellStreamer } from '../app/tell-streamer.ts';
 
-/**
- * Returns a function that takes every status of the media process. It notifies the streamer once for each new reason
- * why they aren't on air. Before that, it calls `admitNewObs`, which may put the streamer's OBS on air.
- */
+/** Notifies the streamer once for each new reason. Before that, `admitNewObs` may put the streamer's OBS on air. */
 export function createHeldObsNews(
   tellStreamer: TellStreamer,
   admitNewObs: () => Promise<void>,
