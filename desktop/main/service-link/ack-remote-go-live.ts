@@ -1,4 +1,4 @@
-/** Tells the service whether this PC has carried out a Go Live that the streamer pressed on the phone. */
+/** Tells the service whether this PC has carried out a Go Live from the phone. */
 import type { ApiFetch } from '#protocol/api-result.ts';
 
 export function ackRemoteGoLive(apiFetch: ApiFetch, since: unknown, outcome: string): void {

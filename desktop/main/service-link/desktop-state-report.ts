@@ -1,4 +1,4 @@
-/** Defines the report with which this PC tells the service what it is doing. */
+/** What this PC tells the service about the studio, the broadcast and the stream delay. */
 import type { DesktopStateSnapshot } from '#protocol/bridge-records.ts';
 import type { DelayState } from '#shared/irl/delay/delay-pipe.ts';
 import type { CompositeCanvas } from '#shared/irl/source-switcher.ts';
@@ -15,6 +15,6 @@ export interface DesktopStateReport extends Pick<
   readonly incompatibleSlots: readonly string[];
   readonly incompatibleDetail: readonly { readonly slot: string; readonly width: number; readonly height: number }[];
   readonly lockedCanvas: CompositeCanvas | null;
-  /** The present state of the stream delay. The report leaves it out while the media process doesn't answer. */
+  /** Left out while the media process doesn't answer. */
   readonly delayState?: DelayState | undefined;
 }

@@ -1,6 +1,6 @@
 /**
- * A guest is an account that signs in while this PC still broadcasts for its owner. The app tells the service that the
- * PC is running, and that the PC can't go live for the guest.
+ * A guest is an account that signs in while this PC still broadcasts for its owner. The service learns that the PC is
+ * running, and that it can't go live for the guest.
  */
 import type { ApiFetch } from '#protocol/api-result.ts';
 import { finiteNumber, recordOf } from '#shared/outside-data.ts';
@@ -24,10 +24,7 @@ const NOTHING_HERE: DesktopStateReport = {
 };
 
 export interface GuestWorld extends DevicesWorld {
-  /**
-   * Sends requests to the service as the guest: the account that has signed in while this PC still broadcasts for its
-   * owner.
-   */
+  /** Asks as the guest. */
   readonly apiFetch: ApiFetch;
   readonly account: Pick<Account, 'isGuestSignedIn'>;
 }
@@ -40,10 +37,7 @@ export function createGuest(world: GuestWorld) {
   let refused: number | undefined;
   return {
     isSignedIn: account.isGuestSignedIn,
-    /**
-     * The guest is an account that has signed in while this PC broadcasts for its owner. Reads the guest's status from
-     * the service, and refuses a Go Live that comes from the guest's phone.
-     */
+    /** Refuses a Go Live from the guest's phone. */
     async look(): Promise<void> {
       const { ok, data } = await apiFetch(STATUS);
       if (!ok) return;

@@ -5,10 +5,7 @@
 import { filledText, recordOf } from '#shared/outside-data.ts';
 import type { TellStreamer } from '../app/tell-streamer.ts';
 
-/**
- * Returns a function that takes the field `pendingHandover` of each status, and notifies the streamer once for each
- * device that wants to broadcast.
- */
+/** Takes `pendingHandover` of each status, and notifies the streamer once for each device. */
 export function createHandoverNotice(tellStreamer: TellStreamer, openStreamerWindow: () => void) {
   let told: unknown;
   return (pendingHandover: unknown): void => {

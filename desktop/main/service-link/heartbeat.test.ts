@@ -27,7 +27,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-/** Sets up a service that answers the first reports with the given HTTP `statuses` and accepts all later reports. */
+/** The first reports get the given HTTP `statuses`, and all later reports are accepted. */
 function setUp(statuses: number[] = []) {
   const reports: unknown[] = [];
   const events: unknown[] = [];

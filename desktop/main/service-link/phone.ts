@@ -16,25 +16,16 @@ export interface PhoneWorld {
 }
 
 export interface Phone {
-  /**
-   * Starts to fetch the phone's picture. If that fails, for example because nobody is signed in, the app tries again
-   * every 15 seconds.
-   */
+  /** Fetches the phone's picture. Tries again every 15 seconds, for example until somebody has signed in. */
   readonly autoArmIrl: () => void;
-  /**
-   * Replaces the picture of the previous account's phone with the picture of the new account's phone. Call this
-   * function when this PC begins to work for another account.
-   */
+  /** The new account has a phone of its own. */
   readonly ownerChanged: () => void;
   readonly handlers: Pick<BridgeHandlers, 'irl.start' | 'irl.stop'>;
 }
 
 export function createPhone({ apiFetch, streaming }: PhoneWorld): Phone {
   let retry: NodeJS.Timeout | undefined;
-  /**
-   * When the streamer stops the phone's picture, `wish` is aborted. If the app is still starting the picture at that
-   * moment, it gives up.
-   */
+  /** Aborted when the streamer stops the phone's picture, so that a start that is still under way gives up. */
   let wish = new AbortController();
   let isArmed = false;
 

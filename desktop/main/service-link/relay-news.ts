@@ -12,17 +12,12 @@ const NEWS: Readonly<Record<FallbackState, { readonly title: string; readonly bo
   recovering: { title: 'Vesk.Stream — Reconnecting', body: 'Cloud relay is back — reconnecting…' },
 };
 
-/**
- * Returns a function that takes every status of the media process. That function notifies the streamer when the relay
- * fails, when a backup takes over, and when the relay works again.
- */
 export function createRelayNews(tellStreamer: TellStreamer): (status: StatusEvent) => void {
   let lastState: FallbackState = 'normal';
   return ({ fallbackState, activeCloudHost }) => {
     if (fallbackState === lastState) return;
     lastState = fallbackState;
-    // If no relay is in use, the state "normal" doesn't mean that the relay has recovered. The broadcast has only
-    // stopped using it, as after a Stop.
+    // Without a relay, "normal" only means that the broadcast no longer uses the relay, as after a Stop.
     if (fallbackState !== 'normal' || activeCloudHost) tellStreamer(NEWS[fallbackState]);
   };
 }

@@ -1,7 +1,7 @@
 /** Ends the session that the cloud relay keeps for this PC's broadcast. */
 import type { ApiFetch, ApiResult } from '#protocol/api-result.ts';
 
-/** Makes the relay end the broadcast at once. Otherwise it would first show viewers the card "Connection Lost". */
+/** Without this request, the relay would first show viewers the card "Connection Lost". */
 export function endRelaySession(apiFetch: ApiFetch): Promise<ApiResult> {
   return apiFetch('/api/streaming/relay/stop', { method: 'POST', body: {} });
 }

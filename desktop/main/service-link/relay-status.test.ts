@@ -10,10 +10,7 @@ function setUp(status: object) {
   const service = {
     status,
     answer: async (): Promise<ApiResult> => ({ ok: true, status: 200, data: service.status }),
-    /**
-     * Whether this PC has just turned the relay on (true) or off (false). If undefined, the service's last status
-     * counts.
-     */
+    /** Set if this PC has just turned the relay on or off. Otherwise the service's last status counts. */
     isRelayOn: undefined as boolean | undefined,
   };
   const relayStatus = createRelayStatus({

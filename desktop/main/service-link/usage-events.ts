@@ -1,14 +1,10 @@
-/**
- * Tells the service when the streamer begins to send a picture, from any source, and when no source sends a picture any
- * more.
- */
+/** Tells the service when the streamer begins to send a picture, and when no source sends a picture any more. */
 import { platformWord } from '#platform/os/platform-word.ts';
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import type { ApiFetch } from '#protocol/api-result.ts';
 import type { Account } from '../app/account.ts';
 import type { StreamingProxy } from '../media-link/index.ts';
 
-/** Whether the app tells the service how it is used. */
 const USAGE_STATS_ENABLED = true;
 
 export interface UsageWorld {
@@ -25,17 +21,11 @@ interface UsageEvent {
   readonly appVersion?: string;
 }
 
-/**
- * Takes the list of the sources that send a picture now. Tells the service when the list is no longer empty, and when
- * it becomes empty again.
- */
+/** Takes the sources that send a picture now. */
 export type UsageEvents = (liveSlots: readonly string[]) => void;
 
 export function createUsageEvents({ account, streaming, appVersion, now = steadyNow }: UsageWorld): UsageEvents {
-  /**
-   * The stream that the app has reported to the service. Undefined while no source sends a picture. With `apiFetch`,
-   * the app reports the end of the stream for the same account as its start.
-   */
+  /** `apiFetch` reports the end of the stream for the same account as its start. */
   let live: { readonly since: number; readonly apiFetch: ApiFetch } | undefined;
 
   const send = async (apiFetch: ApiFetch, event: UsageEvent) => {
