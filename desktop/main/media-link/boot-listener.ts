@@ -1,7 +1,4 @@
-/**
- * Opens the port on which the app receives OBS's picture. If the port is in use, the app tries again for a minute,
- * because the process that uses the port may be about to end.
- */
+/** Opens the port of the ingest. Tries again for a minute if another process, which may soon end, uses the port. */
 import { sleep } from '#platform/os/sleep.ts';
 import { errorText } from '#shared/error-text.ts';
 import type { StreamingProxy } from './streaming-proxy.ts';

@@ -9,7 +9,7 @@ const over = { state: 'listening', lastSummary: { endReason: 'user_stop' } };
 const twitch = (row: object) => ({ ...live, destinations: [{ ...platform, ...row }, kick] });
 const delayed = (phase: string, targetSec: number) => ({ ...live, delay: { phase, targetSec } });
 
-/** Lists the statuses of the media process during an evening, each with the lines that it adds to the log. */
+/** The statuses of the media process during an evening, each with the lines that it adds to the log. */
 const EVENING: readonly (readonly [status: object, ...lines: string[]])[] = [
   [{ state: 'listening', shownSource: 'A' }],
   [{ state: 'listening', isGoLiveOrdered: true }, 'Go Live: nothing is on air yet'],
@@ -33,7 +33,7 @@ const EVENING: readonly (readonly [status: object, ...lines: string[]])[] = [
   [delayed('draining', 0), 'on air: the program shows the rest of the delay'],
   [over, 'off air (it was stopped)'],
   [{ ...over, isGoLiveOrdered: true }, 'Go Live: nothing is on air yet'],
-  // The streamer has cancelled the Go Live. The status still contains the summary of the broadcast before it.
+  // After the cancelled Go Live, the status still contains the summary of the broadcast before it.
   [over, 'off air'],
   [{ ...over, lastError: 'No space.' }, 'the streamer reads: No space.'],
   [live, 'on air: the program shows the studio', 'Twitch gets the program', 'Kick gets the program'],

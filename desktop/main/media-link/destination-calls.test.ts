@@ -5,7 +5,7 @@ import { createDestinationCalls } from './destination-calls.ts';
 const KEY = { serverUrl: 'rtmp://a.example/app', streamKey: 'k' };
 const ok = (data: unknown): ApiResult => ({ ok: true, status: 200, data });
 
-/** Makes a fake service that answers each request only when the test says so. */
+/** The fake service answers each request only when the test says so. */
 function createCalls() {
   const asked: { path: string; answer: (result: ApiResult) => void }[] = [];
   const calls = createDestinationCalls((path) => new Promise((answer) => void asked.push({ path, answer })));

@@ -1,5 +1,5 @@
 /**
- * Reads the streamer's destinations and their stream keys from the service. The app remembers the last answers, since a
+ * Reads the streamer's destinations and their stream keys from the service. The last answers are remembered, since a
  * broadcast must not end because the service is in trouble.
  */
 import type { ApiFetch, ApiResult } from '#protocol/api-result.ts';
@@ -9,18 +9,12 @@ import { parseDestinationKey, parseDestinations, type DestinationAnswer } from '
 import { isRefusal } from '../app/backend-client.ts';
 
 export interface DestinationCalls extends Implemented<Pick<HostCalls, 'fetchKeys' | 'lastKeys'>> {
-  /**
-   * Forgets all destinations and keys. Call this function when this PC begins to work for another account, since the
-   * app must then stop sending to the previous account's platforms.
-   */
+  /** For another account, the app must stop sending to the previous account's platforms. */
   readonly forgetDestinations: () => void;
 }
 
 export function createDestinationCalls(apiFetch: ApiFetch): DestinationCalls {
-  /**
-   * The service's last answers: `__list__` leads to the list of destinations, and the id of a destination leads to its
-   * stream key. A later request has a higher `turn`.
-   */
+  /** By the id of the destination, or `__list__` for the list of all. A later request has a higher `turn`. */
   const last = new Map<string | number, { readonly answer: DestinationAnswer; readonly turn: number }>();
   let latestTurn = 0;
   let forgottenTurn = 0;
@@ -32,7 +26,7 @@ export function createDestinationCalls(apiFetch: ApiFetch): DestinationCalls {
       const answer = readAnswer(await apiFetch(`/api/streaming/destinations${path}`), idOrList === '__list__');
       if (answer === undefined || turn <= forgottenTurn) return answer;
       const known = last.get(idOrList);
-      // The service may have answered a later request sooner. The app then keeps the answer to the later request.
+      // The service may have answered a later request sooner.
       if (known && known.turn > turn) return known.answer;
       last.set(idOrList, { answer, turn });
       return answer;
@@ -46,8 +40,8 @@ export function createDestinationCalls(apiFetch: ApiFetch): DestinationCalls {
 }
 
 /**
- * Reads the destinations or a stream key from the service's answer. Returns null if the service has refused the
- * request, and undefined if it is in trouble or a hotel's login page has answered in its place.
+ * Null if the service has refused the request. Undefined if the service is in trouble, or if a hotel's login page has
+ * answered in its place.
  */
 function readAnswer(answer: ApiResult, isList: boolean): DestinationAnswer | undefined {
   if (isRefusal(answer)) return null;

@@ -3,7 +3,7 @@ import { createServer, type AddressInfo } from 'node:net';
 import { expect, test } from 'vitest';
 import { createServiceCalls } from './host-calls.ts';
 
-/** Makes a fake service that gives `answers`, by the path of the request, and refuses all other requests. */
+/** The fake service gives `answers`, by the path of the request, and refuses all other requests. */
 function createCalls(answers: Readonly<Record<string, unknown>>) {
   return createServiceCalls((path) =>
     Promise.resolve(

@@ -48,7 +48,7 @@ function parseSessionSummary(data: unknown): RelaySessionSummary | null {
         peakKbps: finiteNumber(totals.peakKbps) ?? 0,
         droppedFrames: finiteNumber(totals.droppedFrames) ?? 0,
         peakFps: finiteNumber(totals.peakFps) ?? 0,
-        // The error message may contain the address to which the relay sends the program, with the stream key in it.
+        // The message may contain the address to which the relay sends the program, with the stream key in it.
         errorMessage: error ? maskSecrets(error) : null,
       };
     });

@@ -1,6 +1,6 @@
 /**
  * Tells the media process for how long the main process stood still, for example because the PC slept. The studio
- * probably stood still too, so the switcher must not count the studio as lost.
+ * probably stood still too, so the switcher must not count it as lost.
  */
 import { watchEventLoop } from '#platform/os/event-loop.ts';
 import { errorText } from '#shared/error-text.ts';

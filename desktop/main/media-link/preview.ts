@@ -1,15 +1,12 @@
 /**
- * Gives pages preview pictures of the program. If a preview fails, the page gets no picture, and the broadcast goes on.
+ * Preview pictures of the program for pages. If a preview fails, the page gets no picture, and the broadcast goes on.
  */
 import { readFile, stat } from 'node:fs/promises';
 import type { BridgeHandlers } from '#protocol/bridge.ts';
 import type { StreamingProxy } from './streaming-proxy.ts';
 import { answering } from '../bridge/answers.ts';
 
-/**
- * How old a preview picture may be. New pictures come twice a second, so an older picture was left behind by a media
- * process that died.
- */
+/** New pictures come twice a second, so an older picture was left behind by a media process that died. */
 const FRESH_MS = 5000;
 
 export function previewHandlers(
