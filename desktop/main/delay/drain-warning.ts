@@ -11,10 +11,6 @@ export interface DrainWarningWorld {
   readonly openStreamerWindow: () => void;
 }
 
-/**
- * Returns a function that takes every status of the media process. After a Stop, that function tells the streamer that
- * viewers still watch the delayed end of the broadcast.
- */
 export function createDrainWarning({ tellStreamer, openStreamerWindow }: DrainWarningWorld) {
   let hasWarned = false;
   return ({ delayDrain }: Pick<StatusEvent, 'delayDrain'>): void => {

@@ -1,6 +1,4 @@
-/**
- * Answers what pages ask about the stream delay. The media process decides, and its answers go to the pages unchanged.
- */
+/** Answers what pages ask about the stream delay. The answers of the media process go to the pages unchanged. */
 import type { BridgeHandlers } from '#protocol/bridge.ts';
 import { finiteNumber, recordOf } from '#shared/outside-data.ts';
 import type { StreamingProxy } from '../media-link/index.ts';

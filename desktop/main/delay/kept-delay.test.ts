@@ -11,7 +11,7 @@ beforeEach(() => {
   return () => void vi.useRealTimers();
 });
 
-/** Simulates a PC on which the test can start the app again and again. */
+/** Each call of the returned function starts the app again on the same PC. */
 function createPc() {
   let prefs: Record<string, unknown> = {};
   let endedAt = 0;

@@ -8,10 +8,7 @@ import type { LastRun } from '../app/last-run.ts';
 import type { Preferences } from '../app/preferences.ts';
 import type { StreamingProxy } from '../media-link/index.ts';
 
-/**
- * If the app was closed for longer, it starts without a delay. The time is longer than the ten minutes after which the
- * streamer's OBS no longer goes on air by itself.
- */
+/** Longer than the ten minutes after which the streamer's OBS no longer goes on air by itself. */
 const KEPT_MS = 15 * 60_000;
 
 export function createKeptDelay(
@@ -23,15 +20,12 @@ export function createKeptDelay(
   let request: unknown;
   const save = () => writePref('streamDelay', { sec, request });
   return {
-    /**
-     * Sets the delay from before the restart again. Returns the request of the service that the app has already carried
-     * out, if there is any.
-     */
+    /** Returns the request of the service that the app carried out before the restart, if there is any. */
     restore(): unknown {
       const saved = recordOf(readPrefs().streamDelay);
-      // Earlier versions of the app have saved the time together with the delay.
+      // Earlier versions of the app saved the time together with the delay.
       const endedAt = finiteNumber(saved.savedAt) ?? lastRun.endedAt();
-      // The difference is negative if the PC's clock was set back. In doubt, the delay still counts.
+      // Negative if the PC's clock was set back. In doubt, the delay still counts.
       if (Date.now() - endedAt < KEPT_MS) {
         sec = finiteNumber(saved.sec) ?? 0;
         request = saved.request;
@@ -46,7 +40,7 @@ export function createKeptDelay(
       });
       return request;
     },
-    /** Saves the latest request of the service, so that the app doesn't carry it out again after a restart. */
+    /** Saved, so that the app doesn't carry out the request again after a restart. */
     noteRequest(latest: unknown): void {
       if (!isRecord(latest) || isDeepStrictEqual(latest, request)) return;
       request = latest;

@@ -1,14 +1,8 @@
-/**
- * When the streamer quits the app, the app may still be sending the end of a delayed broadcast to viewers. The app then
- * asks whether to go on sending or to quit at once.
- */
+/** If the streamer quits the app while viewers still get the end of a delayed broadcast, the app asks first. */
 import type { Shell, ShellWindow } from '#platform/shell/shell.ts';
 import { errorText } from '#shared/error-text.ts';
 
-/**
- * Asks the streamer whether to cut off the delayed end of a broadcast. Resolves to true if they agree, or if the
- * question can't be shown.
- */
+/** Resolves to true if the streamer agrees to cut viewers off, or if the question can't be shown. */
 export async function askToCutDelay(
   messageBox: Shell['desktop']['messageBox'],
   parent: ShellWindow | undefined,
