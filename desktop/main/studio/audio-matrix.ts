@@ -1,6 +1,4 @@
-/**
- * Reads which sound the streamer wants for each destination and for recordings, and turns it into audio tracks of OBS.
- */
+/** Turns the sound that the streamer wants for each destination and for recordings into audio tracks of OBS. */
 import { sleep } from '#platform/os/sleep.ts';
 import type { ApiFetch } from '#protocol/api-result.ts';
 import {
@@ -25,22 +23,16 @@ export interface AudioMatrixWorld {
   readonly isMultitrack: boolean;
 }
 
-/**
- * How long the app waits for the service to tell which sound each destination gets, in milliseconds. If the service
- * doesn't answer in time, the app uses the service's previous answer.
- */
+/** If the service doesn't answer in this time, its previous answer counts. */
 const LIMIT_MS = 3000;
 
-/**
- * Makes a function that asks the service which sound each destination gets, and returns OBS's audio tracks for it. The
- * function returns undefined if no separate tracks are needed.
- */
+/** The returned function resolves to undefined if no separate tracks are needed. */
 export function createAudioMatrix(world: AudioMatrixWorld): () => Promise<ObsTrackRouting | undefined> {
   const { apiFetch, streaming, isMultitrack } = world;
   let latest: ObsTrackRouting | undefined;
   let hadMatrix = false;
 
-  /** Makes all destinations use the common sound again, because OBS no longer sends the separate tracks. */
+  /** OBS no longer sends separate tracks, so all destinations must use the common sound again. */
   const forget = () => {
     if (!hadMatrix) return;
     hadMatrix = false;
@@ -73,10 +65,7 @@ const outputsOf = ({ destinations }: AudioMatrixConfig) => [
   ...destinations.map(({ id }) => `${DEST_PREFIX}${id}`),
 ];
 
-/**
- * Decides on which of OBS's audio tracks each input is heard, so that each destination gets its own sound. Returns
- * undefined if all destinations get the same sound.
- */
+/** Undefined if all destinations get the same sound. */
 function routeEachTrack(matrix: AudioMatrixConfig) {
   const { buses, cells } = matrix;
   const { obsTrackAssignments, destAudioPlans } = compileAudioMatrix(buses, outputsOf(matrix), cells);

@@ -1,7 +1,6 @@
 /**
- * Restarts the app without hardware acceleration if OBS doesn't carry out changes to its scenes. The usual reason is
- * that the app's pages and OBS block each other on the graphics card. The app restarts only once, and never while a
- * broadcast is on air.
+ * If OBS doesn't carry out changes to its scenes, the app's pages and OBS usually block each other on the graphics
+ * card. The app then restarts without hardware acceleration, but only once, and never while a broadcast is on air.
  */
 import { NO_HARDWARE_ACCELERATION } from '#platform/os/flags.ts';
 import type { ShellApp } from '#platform/shell/shell.ts';
@@ -17,10 +16,7 @@ export interface GpuRecoveryWorld {
   readonly notice: (reason: string, text: string) => void;
 }
 
-/**
- * Returns a function that must be called after each failed start of the studio. If the graphics card seems to be the
- * cause, that function restarts the app without hardware acceleration and returns true.
- */
+/** The returned function must get each failed start of the studio. It returns true if the app restarts. */
 export function createGpuRecovery(world: GpuRecoveryWorld): (failure: StudioArmed) => boolean {
   const { app, isAccelerated, isOnAir, notice } = world;
   let isRecovering = false;

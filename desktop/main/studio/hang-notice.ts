@@ -1,10 +1,6 @@
 /** Tells the streamer which of their sources were changed or left out because they made the studio hang. */
 import type { QuarantineEntry } from '../managed-obs/index.ts';
 
-/**
- * Returns the message that tells the streamer which sources were changed or left out because OBS hung. Returns
- * undefined if there are no such sources.
- */
 export function hangNotice(entries: readonly QuarantineEntry[]): string | undefined {
   const skipped = entries.filter(({ action }) => action === 'skipped');
   const isSkipped = ({ sceneId, sourceId }: QuarantineEntry) =>

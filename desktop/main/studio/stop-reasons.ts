@@ -4,10 +4,7 @@ import type { StopReason } from '#protocol/bridge-records.ts';
 export interface StopReasons {
   readonly latest: () => StopReason | null;
   readonly note: (reason: string) => void;
-  /**
-   * Notes why the studio was ended, if the app's pages have to explain that to the streamer. `teardown` is the reason
-   * in the words of the log.
-   */
+  /** `teardown` is a reason in the words of the log. The app's pages explain only some of these reasons. */
   readonly noteTeardown: (teardown: string) => void;
   readonly forget: () => void;
 }
