@@ -1,7 +1,4 @@
-/**
- * Copies the folder of the studio's OBS, including the settings. The app runs the copy as a second hidden OBS, which
- * composes a picture in portrait format.
- */
+/** Copies the studio's OBS with its settings, for the second hidden OBS that composes the portrait picture. */
 import { cpSync, existsSync, mkdirSync, readdirSync, renameSync } from 'node:fs';
 import { cp } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
@@ -9,16 +6,10 @@ import { discard, whenFree } from '#platform/os/busy-files.ts';
 import { errorText } from '#shared/error-text.ts';
 import { obsExePath } from './install.ts';
 
-/**
- * The files of an OBS profile that can be copied while OBS runs. OBS locks the cache of its built-in browser, so the
- * cache can't be copied.
- */
+/** The files that the copy gets of OBS's profile. A running OBS locks others, such as the cache of its browser. */
 const SKELETON = ['global.ini', 'user.ini', 'basic'];
 
-/**
- * Copies the OBS in `baseDir` to `targetDir`, unless a complete copy is there already. Returns `targetDir`, and fails
- * when the copy fails. The app goes on working while some hundred megabytes are copied.
- */
+/** Returns `targetDir`, at once if it holds a complete copy. Otherwise some hundred megabytes are copied first. */
 export async function ensureInstanceMirror(baseDir: string, targetDir: string): Promise<string> {
   if (isMirrorComplete(targetDir)) return targetDir;
   const parent = dirname(targetDir);
@@ -47,17 +38,12 @@ export async function ensureInstanceMirror(baseDir: string, targetDir: string): 
   return targetDir;
 }
 
-/**
- * Returns whether the folder holds both the program and the data of OBS. An interrupted copy may hold only the program.
- */
+/** An interrupted copy may hold OBS's program, but not its data. */
 function isMirrorComplete(targetDir: string): boolean {
   return existsSync(obsExePath(targetDir)) && existsSync(join(targetDir, 'data'));
 }
 
-/**
- * Copies the settings files of OBS. A file that can't be copied is skipped, and OBS uses its default settings in place
- * of that file.
- */
+/** Skips a file that can't be copied: OBS then uses its default settings. */
 function copyConfigSkeleton(baseDir: string, targetDir: string): void {
   for (const name of SKELETON) {
     const [from, to] = [baseDir, targetDir].map((dir) => join(dir, 'config/obs-studio', name)) as [string, string];

@@ -42,10 +42,7 @@ test('links are renewed after the install folder moved, and a real folder in the
   expect(existsSync(join(root, 'data.displaced/older'))).toBe(false);
 });
 
-/**
- * Writes an OBS profile into each of the named folders, with the folder's name as its text. The folder "linked" lies
- * outside of the installed OBS, which has a link to it.
- */
+/** Each profile holds its place's name. The profile "linked" lies outside of the installed OBS, which links to it. */
 function layProfiles(places: readonly string[]): void {
   if (places.includes('root')) lay(join(root, 'config', PROFILE), 'root');
   if (places.includes('legacy')) lay(join(folder, 'legacy', PROFILE), 'legacy');
@@ -63,7 +60,7 @@ test.each([
   [[], undefined, []],
 ])('with profiles in %j, OBS gets the profile from "%s"', (places, expected, steps) => {
   layProfiles(places);
-  // OBS left this file behind when it crashed. A single file is not an OBS profile.
+  // A crashed OBS left this file behind. A single file is not an OBS profile.
   lay(join(root, 'config/obs-studio/left-by-a-crash'), '');
   const { ok, actions } = ensureInvertedRoot(installed, root, { legacyTargetDir: join(folder, 'legacy') });
   expect([ok, ...actions.slice(3)]).toEqual([true, ...steps]);
@@ -82,9 +79,7 @@ const OPERATIONS = [
   'unlinkSync',
 ] as const;
 
-/**
- * Returns the real file system with a fault: `count` operations fail in a row, beginning with operation number `first`.
- */
+/** The real file system, in which `count` operations fail in a row, beginning with operation number `first`. */
 function failingFs(first: number, count: number): { fs: InvertedRootFs; calls: () => number } {
   let calls = 0;
   const failing = OPERATIONS.map((name) => [

@@ -1,6 +1,6 @@
 /**
- * Ends every process that runs from a folder of the app's own OBS, but never the streamer's OBS. An OBS that still runs
- * after a crash would block the port that the studio needs, or go on publishing as if the streamer were live.
+ * Ends what runs from the folders of the app's own OBS. An OBS that is left over after a crash would block the studio's
+ * port, or go on publishing as if the streamer were live.
  */
 import { readdirSync, readFileSync } from 'node:fs';
 import { runPowershell } from '#platform/os/powershell.ts';
@@ -9,10 +9,6 @@ import { isCount } from '#shared/outside-data.ts';
 
 const SWEEP_LIMIT_MS = 8000;
 
-/**
- * The PowerShell script that ends every process whose program lies in one of the given folders. Each folder name gets a
- * backslash at its end, so that it never matches the neighbour `<folder>-obs-portrait`.
- */
 const SWEEP = `
   $prefixes = @($env:VESK_FOLDERS -split '\\|' | Where-Object { $_ })
   Get-CimInstance Win32_Process | Where-Object {
@@ -22,14 +18,11 @@ const SWEEP = `
   exit 0`;
 
 export interface ReapOptions {
-  /**
-   * The ids of processes that `reapManagedObs` ends in any case, wherever their program files lie. Their child
-   * processes are ended too.
-   */
+  /** The ids of processes that are ended in any case, with all their child processes. */
   readonly pids?: readonly (number | undefined)[];
 }
 
-/** Ends all processes that run from the given folders. Never throws, and gives up after a time limit. */
+/** Never throws, and gives up after a time limit. */
 export async function reapManagedObs(baseDirs: readonly string[], { pids = [] }: ReapOptions = {}): Promise<void> {
   for (const pid of pids.filter(isCount)) void killProcessTree(pid).catch(() => undefined);
   const sweep = process.platform === 'win32' ? sweepWindows : sweepLinux;
@@ -41,10 +34,7 @@ async function sweepWindows(baseDirs: readonly string[]): Promise<void> {
   await runPowershell({ script: SWEEP, values, limitMs: SWEEP_LIMIT_MS });
 }
 
-/**
- * Ends all processes on Linux whose command line begins with one of the given folders. `/proc` is read synchronously,
- * because asynchronous reads took ten times as long.
- */
+/** Reads `/proc` synchronously, because asynchronous reads took ten times as long. */
 async function sweepLinux(baseDirs: readonly string[]): Promise<void> {
   for (const pid of readdirSync('/proc').map(Number).filter(isCount)) {
     try {
@@ -61,6 +51,7 @@ export function reapMatches(baseDir: string, exePath: string): boolean {
   return baseDir !== '' && comparable(exePath).startsWith(comparable(matchPrefix(baseDir)));
 }
 
+/** With a backslash at its end, a folder never matches its neighbour `<folder>-obs-portrait`. */
 export function matchPrefix(baseDir: string): string {
   return `${baseDir.replace(/[\\/]+$/, '')}\\`;
 }

@@ -8,14 +8,11 @@ import type { SceneLike, ToldScenes } from '../service-reads.ts';
 interface Hanging extends Pick<ToldScenes, 'list' | 'activeId'> {
   readonly baseUrl: string;
   readonly hangs: HangRecovery;
-  /** Whether OBS hung while it loaded all scenes. If false, OBS hung while it switched to the active scene. */
+  /** Whether OBS hung while it loaded all scenes, and not while it switched to the active scene. */
   readonly isLoading?: boolean;
 }
 
-/**
- * Finds the source that has most likely made OBS hang, and notes it in `hangs`. The app suspects new sources first, then
- * sources with new settings, and only then the sources with which OBS has already started well.
- */
+/** Suspects new sources first, then sources with new settings, and then sources with which OBS has started well. */
 export function blameAnOverlay({ list, activeId, baseUrl, hangs, isLoading = false }: Hanging): void {
   const active = list.find(({ id }) => id === activeId);
   if (!active) return;
@@ -39,7 +36,7 @@ export function blameAnOverlay({ list, activeId, baseUrl, hangs, isLoading = fal
     riskiestOf('added') ??
     riskiestOf('changed') ??
     riskiest(active, ({ visible }) => visible === true) ??
-    // OBS hardly does anything with a hidden source. So the app suspects hidden sources last when OBS has hung.
+    // OBS hardly does anything with a hidden source, so hidden sources are suspected last.
     riskiest(active, ({ visible }) => visible !== true);
   if (!blamed) return;
   const { sceneId, source } = blamed;

@@ -7,7 +7,7 @@ import { chooseControlPort } from './control-port.ts';
 
 vi.spyOn(console, 'log').mockReturnValue();
 
-/** Occupies a port as the remote control of another OBS would, and frees it after `forMs` milliseconds. */
+/** Listens on all addresses, as the remote control of OBS does. */
 async function listen(port: number, forMs = Infinity) {
   const server = createServer().listen(port, '0.0.0.0');
   await once(server, 'listening');

@@ -7,18 +7,14 @@ import { remoteControlPort } from '../../streamer-obs/index.ts';
 /** How long an OBS that was just killed may keep its port. */
 const LEFTOVER_MS = 1000;
 const LOOK_EVERY_MS = 50;
-/**
- * Each hidden OBS of the app tries only every second port. So the OBS for the landscape picture and the OBS for the
- * portrait picture never try the same port.
- */
+/** The app's two hidden OBS begin at neighbouring ports. With this step, they never try the same port. */
 const STEP = 2;
 const PORTS = 50;
 
 /**
- * Returns the usual port, or another free port if a program has the usual port. The port of the streamer's OBS counts
- * as taken even before this OBS runs, because its remote control would otherwise not start. The app tries the ports in
- * a fixed order, because stream controllers store the port. Call this function only after the OBS processes of earlier
- * runs were ended.
+ * The port of the streamer's OBS counts as taken even before that OBS runs, because its remote control would otherwise
+ * not start. The ports are tried in a fixed order, because stream controllers store the port. Call this function only
+ * after the OBS processes of earlier runs were ended.
  */
 export async function chooseControlPort(usual: number): Promise<number> {
   const portOfStreamer = remoteControlPort();
@@ -38,9 +34,6 @@ async function nextFree(taken: number, portOfStreamer: number | undefined): Prom
   return taken;
 }
 
-/**
- * Returns whether no program uses the port. The function tries to listen and to connect, because Windows may let two
- * programs listen on the same port.
- */
+/** Tries to connect too, because Windows may let two programs listen on the same port. */
 const isFree = async (port: number) =>
   !(await probeRtmpPort(port, '127.0.0.1')) && !(await canConnect('127.0.0.1', port, LOOK_EVERY_MS));

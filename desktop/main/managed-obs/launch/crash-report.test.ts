@@ -10,7 +10,7 @@ test('an OBS that writes a crash report is ended, and a report of another day is
   const baseDir = temporaryFolder();
   const reports = `${baseDir}/config/obs-studio/crashes`;
   lay(`${reports}/Crash 2026-12-30 20-00-00.txt`);
-  // This stand-in for OBS writes a crash report once the test has made the file `now`.
+  // This stand-in for OBS writes a crash report once the file `now` exists.
   lay(
     obsExePath(baseDir),
     `#!/bin/sh\nuntil [ -e ${baseDir}/now ]; do sleep 0.1; done\ntouch "${reports}/Crash.txt"\nexec sleep 30\n`,

@@ -6,10 +6,7 @@ import { stopRecording } from '../output/recording.ts';
 import { stopStream } from '../output/stream.ts';
 import type { ObsProgram } from './obs-program.ts';
 
-/**
- * How long an OBS that the streamer has closed may take to end. If the app killed it while it writes its settings, the
- * file would stay empty.
- */
+/** How long an OBS that the streamer has closed may write its settings. Killed meanwhile, it leaves an empty file. */
 const FAREWELL_LIMIT_MS = 3000;
 
 /** Ends OBS in any case, and returns whether OBS had saved its scenes before it ended. Never throws. */

@@ -1,6 +1,6 @@
 /**
- * Starts the app's second hidden OBS, which composes and publishes the scenes in portrait format. Each of the two OBS
- * runs from its own folder, so that neither can end or change the other.
+ * Starts the app's second hidden OBS, which composes the portrait picture. It runs from a folder of its own, so that
+ * neither OBS can end or change the other.
  */
 import type { OwnProgram } from '#platform/shell/shell.ts';
 import { errorText } from '#shared/error-text.ts';
@@ -25,31 +25,27 @@ import { prepareProfile } from './prepare-profile.ts';
 
 export interface PortraitInputs extends Pick<SceneCompiler, 'studioUrl' | 'baseUrl'> {
   readonly plan: SecondInstancePlan;
-  /** The password of the remote control of the hidden OBS for the portrait picture. */
   readonly password: string;
 }
 
 export interface PortraitLaunchWorld {
-  /** The folder of the hidden OBS that composes the landscape picture. */
   readonly landscapeBaseDir: string;
   readonly ownProgram: OwnProgram;
   readonly watchdogScript?: string;
-  /** Whether the window of OBS stays visible. Only developers set this. */
+  /** Only developers set this. */
   readonly showsWindow?: boolean;
 }
 
 export interface PortraitHandle extends Pick<ObsProgram, 'obs' | 'watchdog'> {
   readonly ws: ObsClient;
   readonly canvasId: SecondInstancePlan['canvasId'];
-  /** Ends the hidden OBS for the portrait picture and waits until it is gone. Never throws. */
+  /** Waits until OBS is gone. Never throws. */
   readonly stop: () => Promise<void>;
 }
 
 const SCENE_OP_CALL_TIMEOUT_MS = 2500;
 
-/**
- * Starts the hidden OBS for the portrait picture. If the start fails, the function throws and leaves no process behind.
- */
+/** Leaves no process behind if the start fails. */
 export async function startPortraitInstance(
   inputs: PortraitInputs,
   world: PortraitLaunchWorld,

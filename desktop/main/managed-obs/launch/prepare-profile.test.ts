@@ -17,10 +17,7 @@ const USED = '{"sources": [{"id": "scene", "name": "Game", "settings": {"items":
 
 const SEEDED = { '.zorv-local-seeded': '{}' };
 
-/**
- * Writes the scene collections of the streamer's own OBS (`own`) and of the studio (`managed`). The function `start`
- * then prepares the studio as a start of the app would.
- */
+/** `own` is the scene collection of the streamer's own OBS. `managed` holds the studio's collections, by file name. */
 function setUp(own: string, managed: Readonly<Record<string, string>>) {
   const [baseDir, roaming] = [temporaryFolder(), temporaryFolder()];
   vi.stubEnv('APPDATA', roaming);
@@ -35,7 +32,7 @@ function setUp(own: string, managed: Readonly<Record<string, string>>) {
   return {
     baseDir,
     scenes,
-    /** Returns the file name of the scene collection that OBS would open. */
+    /** The file name of the scene collection that OBS would open. */
     opened: () => activeCollectionPath(baseDir)?.slice(scenes.length + 1),
     start: ({ diskLoad = true, ...more }: { diskLoad?: boolean } & Partial<ScenesRequest> = {}) =>
       prepareScenes({ ...request, ...more, flags: { diskLoad, localObsScenes: true } }),

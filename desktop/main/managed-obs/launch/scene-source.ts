@@ -2,8 +2,8 @@
 import type { ManagedScenesState } from '../profile/local-scenes.ts';
 
 /**
- * Whose scenes the studio shows. "model": the service's scenes. "copy-local": scenes that are now copied from the
- * streamer's own OBS. "authoritative": scenes that were copied earlier, and may have been edited in the studio since.
+ * "model": the service's scenes. "copy-local": scenes that are now copied from the streamer's own OBS. "authoritative":
+ * scenes that were copied earlier, and may have been edited in the studio since.
  */
 export type SceneSource = 'authoritative' | 'copy-local' | 'model';
 
@@ -12,10 +12,7 @@ export interface SceneSourceFacts {
   readonly localFlag: boolean;
   /** Whether OBS loads its scenes from files. If false, the app builds the scenes in the running OBS. */
   readonly diskLoad: boolean;
-  /**
-   * Whether the streamer's own OBS has scenes that the studio should show. False if the studio has already shown the
-   * service's scenes.
-   */
+  /** Whether the streamer's own OBS has scenes for the studio. False once the studio has shown the service's scenes. */
   readonly localScenesActive: boolean;
   readonly managedState: ManagedScenesState;
 }

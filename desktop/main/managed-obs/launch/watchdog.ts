@@ -1,6 +1,6 @@
 /**
- * Runs as a separate process. When the app has ended or crashed, the watchdog ends every process that runs from OBS's
- * folders. The arguments are the process ids of the app and of OBS, and these folders.
+ * Runs as a separate process, and ends what runs from OBS's folders when the app has ended or crashed. The arguments
+ * are the process ids of the app and of OBS, and these folders.
  */
 import { isRunning } from '#platform/os/process-tree.ts';
 import { reapManagedObs } from '../install/reaper.ts';
