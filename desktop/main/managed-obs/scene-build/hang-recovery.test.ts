@@ -35,10 +35,10 @@ test('after a good start a source is tried again, and a second hang leaves it ou
     return [...hangs.skipped(7)];
   };
   hangs.noteHang(7, 'alerts');
-  // The next start leaves out the source "alerts", because this source has just made OBS hang.
+  // OBS hasn't started well since the hang.
   expect(begin()).toEqual(['alerts']);
   hangs.startWentWell();
-  // The source "alerts" is still left out, because the app built the running studio without it.
+  // The running OBS was started without "alerts".
   expect([...hangs.skipped(7)]).toEqual(['alerts']);
   expect(begin()).toEqual([]);
   hangs.startWentWell();

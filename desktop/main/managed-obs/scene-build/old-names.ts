@@ -1,4 +1,4 @@
-/** Tells the name that an input has had in OBS from the name that the app gives it, because both are text. */
+/** The name that an input has had in OBS and the name that the app gives it are two types: a mix-up doesn't compile. */
 
 declare const isOld: unique symbol;
 

@@ -12,7 +12,7 @@ export interface SceneItem {
   readonly transform: ObsData;
 }
 
-/** Reads OBS's answer to `GetSceneItemList`. Returns the scene's items from the bottom of the stack to the top. */
+/** The items of a scene or a group, from the bottom of the stack to the top. */
 export function readSceneItems({ sceneItems }: ObsData): SceneItem[] {
   return listOf(sceneItems)
     .filter(isRecord)
@@ -28,31 +28,19 @@ export function readSceneItems({ sceneItems }: ObsData): SceneItem[] {
 
 const WITHOUT_BOX = 'OBS_BOUNDS_NONE';
 export const FITTED = 'OBS_BOUNDS_SCALE_INNER';
-/**
- * How many pixels the height of a text in OBS may differ from its height in the service. The height is rounded on its
- * way to the service and back.
- */
+/** In pixels: the height of a text is rounded on its way to the service and back. */
 const ROUNDING = 2;
 const MIDDLE = 0;
 const TOP_LEFT = 5;
 
-/**
- * Returns how an item is aligned in a bounding box that it didn't have before. A mirrored item is centred, because some
- * versions of OBS would otherwise draw it outside of the box.
- */
+/** In a new box, a mirrored item is centred: some versions of OBS would otherwise draw it outside of the box. */
 export const alignmentInBox = (scaleX: unknown, scaleY: unknown): number =>
   Number(scaleX) < 0 || Number(scaleY) < 0 ? MIDDLE : TOP_LEFT;
 
-/**
- * Returns whether an input shows text. The app avoids bounding boxes for texts, because a box would make the letters
- * smaller when the text gets longer.
- */
+/** Texts get no bounding box if possible, because a box makes the letters smaller when the text gets longer. */
 export const isText = (inputKind: unknown): boolean => String(inputKind).startsWith('text_');
 
-/**
- * Returns the changes that give an item the position and size in `op`. Crop and rotation stay as the streamer chose
- * them. An item without a size gets no bounding box, because OBS refuses an empty one.
- */
+/** Crop and rotation stay. An item without a size gets no bounding box, because OBS refuses an empty box. */
 export function changesOfTransform(current: ObsData, op: TransformOp, isOfText = false): ObsData {
   const { x, y, w, h } = op;
   const { boundsType = WITHOUT_BOX, scaleX, scaleY } = current;
@@ -68,29 +56,20 @@ export function changesOfTransform(current: ObsData, op: TransformOp, isOfText =
   return Object.fromEntries(Object.entries(wanted).filter(([key, value]) => current[key] !== value));
 }
 
-/**
- * Returns whether a text already has the wanted height. Its width isn't compared, because it changes with the content.
- * An empty text has no size at all, and counts as right.
- */
+/** Only the height counts, since the width changes with the content. An empty text has no size, and counts as right. */
 function isAsLarge(current: ObsData, wantedHeight: number): boolean {
   const of = (key: string) => Number(current[key]) || 0;
   const height = of('scaleY') * (of('sourceHeight') - of('cropTop') - of('cropBottom'));
   return current.sourceHeight === 0 || Math.abs(height - wantedHeight) <= ROUNDING;
 }
 
-/**
- * Returns whether an item is a text that was resized on another device while OBS didn't run, and so still has its old
- * size in OBS.
- */
+/** Whether a text was resized on another device while OBS didn't run, and so still has its old size in OBS. */
 export function lacksItsBox({ isText: isOfText, transform }: SceneItem): boolean {
   const height = Number(transform.boundsHeight);
   return isOfText === true && transform.boundsType === WITHOUT_BOX && height >= 1 && !isAsLarge(transform, height);
 }
 
-/**
- * Copies the position and size that OBS has told for an item. An empty bounding box is left out, because OBS would
- * refuse it.
- */
+/** OBS itself tells of empty bounding boxes, but refuses to set them. */
 export function copyOfTransform({ boundsWidth, boundsHeight, ...settable }: ObsData): ObsData {
   const hasBox = (finiteNumber(boundsWidth) ?? 0) >= 1 && (finiteNumber(boundsHeight) ?? 0) >= 1;
   return hasBox ? { ...settable, boundsWidth, boundsHeight } : settable;
