@@ -1,7 +1,4 @@
-/**
- * Scales the items of OBS's scenes when the studio's picture gets another size, because OBS has saved their places in
- * pixels of the old size.
- */
+/** Scales OBS's scenes when the studio's picture gets another size, because OBS saves places in pixels. */
 import { finiteNumber, isRecord, listOf, recordOf } from '#shared/outside-data.ts';
 import type { CanvasSize } from '../../streamer-obs/index.ts';
 import { itemsOf, type Saved } from './sources-of-obs.ts';
@@ -13,8 +10,8 @@ export interface Fit {
 }
 
 /**
- * Finds the scale and the place at which a picture of the size `before` fits into the middle of a picture of the size
- * `now`. Returns undefined if both sizes are equal or the size `before` is unknown.
+ * Fits a picture of the size `before` into the middle of a picture of the size `now`. Undefined if both sizes are
+ * equal, or if the size `before` is unknown.
  */
 export function placeOn(before: Saved, now: CanvasSize): Fit | undefined {
   const [x, y] = [finiteNumber(before.x) || 0, finiteNumber(before.y) || 0];
@@ -23,18 +20,17 @@ export function placeOn(before: Saved, now: CanvasSize): Fit | undefined {
   return { factor, x: (now.x - x * factor) / 2, y: (now.y - y * factor) / 2 };
 }
 
-/** Removes the fields in which newer versions of OBS save an item's place relative to the height of the picture. */
+/** Newer versions of OBS also save an item's place relative to the height of the picture. */
 const withoutRelativePlace = (item: Saved): Saved =>
   Object.fromEntries(Object.entries(item).filter(([key]) => !/_rel$|^scale_ref$/.test(key)));
 
-/** Returns false for a scene with a size of its own, such as a scene of a plugin that composes a vertical picture. */
+/** False for a scene with a size of its own, such as a scene of a plugin that composes a vertical picture. */
 const hasSizeOfPicture = ({ id, settings }: Saved): boolean =>
   id === 'scene' && recordOf(settings).custom_size !== true;
 
 /**
- * Scales the items of all scenes in a collection, and the filters that crop scenes. An item with a relative position
- * (`pos_rel`) needs no scaling, unless the new picture has another shape or the app writes the item's scene again and so
- * drops `pos_rel`. `isWrittenAnew` tells whether the app writes a scene again.
+ * Also scales the filters that crop scenes. An item with a relative position (`pos_rel`) needs no scaling, unless the
+ * picture gets another shape, or the app writes the item's scene anew and so drops `pos_rel`.
  */
 export function scaledBy(
   { factor, ...corner }: Fit,
@@ -50,8 +46,8 @@ export function scaledBy(
   const isSameShape = corner.x === 0 && corner.y === 0;
   const isPlacedByObs = (item: Saved) => item.pos_rel !== undefined && isSameShape;
   /**
-   * Scales the crop of an item that shows another scene: the crop is in pixels of that scene, which gets the new
-   * picture size too. If the new size has another shape, that scene gets empty bars, and the function crops them off.
+   * The crop of an item that shows another scene is in pixels of that scene, which gets the new picture size too. If
+   * the new size has another shape, that scene gets empty bars, which are cropped off.
    */
   const cutToFit = (item: Saved): Saved => {
     if (!sceneNames.has(item.name)) return item;
@@ -69,15 +65,15 @@ export function scaledBy(
     return { ...kept, pos: { x: x + corner.x, y: y + corner.y }, ...size };
   };
   /**
-   * Items in a group, or in a scene with a size of its own, keep their places. Only a scene among these items is scaled,
-   * because it gets the new picture size and must look as large as before.
+   * Items in a group, or in a scene with a size of its own, keep their places. Only a scene among these items is
+   * scaled, because it gets the new picture size and must look as large as before.
    */
   const itemOfGroup = (item: Saved): Saved => {
     if (isPlacedByObs(item)) return cutToFit(item);
     const isSmaller = sceneNames.has(item.name) && !item.bounds_type;
     return { ...withoutRelativePlace(cutToFit(item)), ...(isSmaller && { scale: times(item.scale, 1 / factor, 1) }) };
   };
-  /** Scales the crop filters of a scene, whose settings are in pixels of the scene's picture. */
+  /** The settings of a crop filter are in pixels of the scene's picture. */
   const scaledFilter = (filter: Saved): Saved => {
     if (filter.id !== 'crop_filter') return filter;
     const lengths = Object.entries(recordOf(filter.settings)).map(([key, value]) => {

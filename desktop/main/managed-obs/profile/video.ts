@@ -2,7 +2,7 @@
 import type { Video } from '#protocol/bridge-records.ts';
 import { finiteNumber } from '#shared/outside-data.ts';
 
-/** The video settings as the service sends them. They are unchecked, so each field may hold anything. */
+/** As the service sends them: unchecked, so each field may hold anything. */
 export type VideoProfile = { readonly [Field in keyof Video]?: unknown };
 
 type Size = Pick<Video, 'width' | 'height'>;
@@ -20,9 +20,7 @@ export const PORTRAIT_RES: Size = { width: PORTRAIT_WIDTH, height: PORTRAIT_HEIG
 const DEFAULT_RES = ALLOWED_RES[1];
 const ALLOWED_FPS: readonly [number, number] = [30, 60];
 
-/**
- * Returns the video settings with which OBS starts. A size or frame rate that isn't allowed is replaced by the default.
- */
+/** A size or frame rate that isn't allowed is replaced by the default. */
 export function sanitizeVideo(profile: VideoProfile | undefined): Video {
   const [width, height, fps] = [profile?.width, profile?.height, profile?.fps].map((value) =>
     Math.round(finiteNumber(value) ?? 0),
@@ -31,10 +29,7 @@ export function sanitizeVideo(profile: VideoProfile | undefined): Video {
   return { ...(size ?? DEFAULT_RES), fps: ALLOWED_FPS.find((allowed) => allowed === fps) ?? 30 };
 }
 
-/**
- * Returns the allowed landscape size whose width is nearest to the width in `video`, and the nearest allowed frame
- * rate.
- */
+/** The allowed landscape size whose width is nearest to the width in `video`, and the nearest allowed frame rate. */
 export function clampVideo(video: VideoProfile): Video {
   const size = nearest(ALLOWED_RES, ({ width }) => width, video.width);
   return { ...size, fps: nearest(ALLOWED_FPS, (fps) => fps, video.fps) };
@@ -43,7 +38,7 @@ export function clampVideo(video: VideoProfile): Video {
 export const isPortrait = ({ width, height }: Video): boolean =>
   width === PORTRAIT_RES.width && height === PORTRAIT_RES.height;
 
-/** Returns the choice that is nearest to the wanted value. If two choices are equally near, the first one wins. */
+/** If two choices are equally near, the first one wins. */
 function nearest<Choice>(
   choices: readonly [Choice, ...Choice[]],
   sizeOf: (choice: Choice) => number,

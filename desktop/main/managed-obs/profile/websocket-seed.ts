@@ -3,10 +3,7 @@ import { join } from 'node:path';
 import { errorText } from '#shared/error-text.ts';
 import { profileRoot, withIniKeys, writeFiles } from './files.ts';
 
-/**
- * Writes the settings of the remote control into OBS's profile. Returns false if that fails: OBS then gets the port and
- * the password only from its command line.
- */
+/** Returns false if the write fails: OBS then gets the port and the password only from its command line. */
 export async function seedWebsocketConfig(
   baseDir: string,
   port: number,
