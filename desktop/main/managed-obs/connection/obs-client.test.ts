@@ -10,7 +10,7 @@ interface Request {
   readonly requestType: string;
 }
 
-/** Starts a stand-in for OBS. It greets each client with the message `hello` and accepts every password. */
+/** A stand-in for OBS that accepts every password. */
 async function serveObs(hello: object, onRequest: (socket: WebSocket, request: Request) => void = () => undefined) {
   const server = new WebSocketServer({ port: 0, host: '127.0.0.1' });
   onTestFinished(() => server.close());

@@ -1,7 +1,4 @@
-/**
- * Sends requests to OBS with time limits and retries, because an OBS that hangs or has only just started may never
- * answer.
- */
+/** Time limits and retries for requests to OBS: an OBS that hangs or has only just started may never answer. */
 import { sleep } from '#platform/os/sleep.ts';
 import { finiteNumber } from '#shared/outside-data.ts';
 import type { ObsClient, ObsData } from './obs-client.ts';
@@ -16,10 +13,7 @@ const READY_GATE_CALL_TIMEOUT_MS = 2000;
 type Requests = Pick<ObsClient, 'request'>;
 export type Ask = (type: string, data?: ObsData) => Promise<ObsData>;
 
-/**
- * Sends OBS a request with a time limit. The error must contain the words "timed out", because `isLaunchArmDeadlock`
- * looks for them.
- */
+/** `isLaunchArmDeadlock` recognises the error by the words "timed out". */
 export function call(obs: Requests, type: string, data?: ObsData, timeoutMs = CALL_TIMEOUT_MS): Promise<ObsData> {
   let timer: NodeJS.Timeout | undefined;
   const limit = new Promise<never>((_resolve, reject) => {
@@ -30,17 +24,13 @@ export function call(obs: Requests, type: string, data?: ObsData, timeoutMs = CA
 
 export interface RetryOptions {
   readonly retries?: number;
-  /** The function that is called before each repeated attempt, with the number of the repetition counted from 1. */
+  /** `retry` counts from 1. */
   readonly onRetry?: (retry: number) => void;
-  /** This signal is aborted when the app should stop repeating the request, for example because OBS has ended. */
   readonly until?: AbortSignal | undefined;
-  /** Returns true for an error that another attempt would meet again. The app then doesn't try again. */
+  /** True for an error that every further attempt would meet again. */
   readonly isFinal?: (error: unknown) => boolean;
 }
 
-/**
- * Repeats a failed `attempt`, at most `retries` times. If no attempt succeeds, the function fails with the last error.
- */
 export async function callWithRetry<Answer>(
   attempt: () => Promise<Answer>,
   { retries = SCENE_OP_RETRIES, onRetry, until, isFinal }: RetryOptions = {},
@@ -64,8 +54,8 @@ export interface ReadyGateOptions {
 }
 
 /**
- * Waits until OBS can list its scenes, because an OBS that has just started may answer some seconds before it can do
- * that. Returns false if that takes too long. The caller may then go on, because later requests are repeated.
+ * A new OBS answers some seconds before it can list its scenes. After false, the caller may go on, because later
+ * requests are repeated.
  */
 export async function awaitObsReady(obs: Requests, options: ReadyGateOptions = {}): Promise<boolean> {
   const {
@@ -85,7 +75,6 @@ export async function awaitObsReady(obs: Requests, options: ReadyGateOptions = {
   return false;
 }
 
-/** Returns the size of the picture that the running OBS composes, or undefined if OBS doesn't tell the size. */
 export async function obsCanvas(obs: Requests): Promise<{ width: number; height: number } | undefined> {
   try {
     const { baseWidth, baseHeight } = await call(obs, 'GetVideoSettings');

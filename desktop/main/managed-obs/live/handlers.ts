@@ -1,20 +1,10 @@
-/**
- * Lets the app's pages read and edit the scenes of the running studio. These edits reach the service like edits in
- * OBS's own window.
- */
+/** Lets pages read and edit the running studio's scenes. The edits reach the service like edits in OBS's own window. */
 import type { BridgeHandlers } from '#protocol/bridge.ts';
 import { refusal } from '../../bridge/answers.ts';
 import type { ObsControls } from './obs-controls.ts';
 
-/**
- * Makes the functions with which pages read and edit the scenes in OBS. `running` returns the studio that runs at the
- * moment of a request, or undefined.
- */
 export function obsHandlers(running: () => ObsControls | undefined) {
-  /**
-   * Makes a function that reads something from OBS. While no studio runs, the function returns `withoutStudio`, so that
-   * a page can always draw its lists.
-   */
+  /** While no studio runs, a page gets `withoutStudio`, so that it can always draw its lists. */
   const read =
     <Argument, Answer>(withoutStudio: Answer, ask: (obs: ObsControls, argument: Argument) => Promise<Answer>) =>
     async (argument: Argument): Promise<Answer> => {
@@ -107,7 +97,7 @@ export function obsHandlers(running: () => ObsControls | undefined) {
   } satisfies Partial<BridgeHandlers>;
 }
 
-/** If a page's request names no scene, adds the name of the scene that OBS shows now. */
+/** A request that names no scene means the scene that OBS shows now. */
 async function inScene<Fields extends { readonly sceneName?: unknown }>(
   obs: ObsControls,
   given: Fields,

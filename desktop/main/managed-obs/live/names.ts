@@ -1,6 +1,6 @@
 /** Checks the names and indexes that a page has sent, before OBS gets them. */
 
-/** Returns the names unchanged. Throws "bad_args" if a name is missing, and another error if a name is no text. */
+/** Throws "bad_args" if a name is missing, and another error if a name is no text. */
 export function requireNames<Field extends string>(
   builder: string,
   names: Readonly<Record<Field, unknown>>,
@@ -18,14 +18,13 @@ export function requireTexts<Field extends string>(
   return names as Record<Field, string>;
 }
 
-/** Reads the place of an item or a filter in its stack. Throws if the value is no whole number from 0 up. */
 export function requireIndex(builder: string, value: unknown): number {
   const index = value === null || value === '' ? 0 : Number(typeof value === 'object' ? Number.NaN : value);
   if (!Number.isInteger(index) || index < 0) throw new Error(`${builder}: index must be a non-negative integer`);
   return index;
 }
 
-/** Turns the name of a kind of source into readable text: "browser_source" becomes "Browser source". */
+/** "browser_source" becomes "Browser source". */
 export function kindLabel(kind: string): string {
   const words = kind.replaceAll('_', ' ').trim();
   return words.charAt(0).toUpperCase() + words.slice(1);

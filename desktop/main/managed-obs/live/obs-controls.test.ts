@@ -3,7 +3,7 @@ import type { ObsData, ObsEvent } from '../connection/obs-client.ts';
 import { subscribeObsEvents } from './events.ts';
 import { createObsControls, type ObsControls } from './obs-controls.ts';
 
-/** Makes a stand-in for OBS that gives the answers in `answers`, and refuses every other request. */
+/** A stand-in for OBS that refuses every request without an answer in `answers`. */
 function setUp(answers: Record<string, ObsData> = {}) {
   const sent: [type: string, data: ObsData][] = [];
   const request = async (type: string, data: ObsData = {}) => {

@@ -14,8 +14,8 @@ afterEach(() => {
 });
 
 /**
- * Makes an edit in OBS at each second named in `edits`, and returns the seconds at which saves began. Each save takes
- * OBS `saveMs`, and the PC sleeps for `napMs` during each save.
+ * Makes an edit in OBS at each second named in `edits`, and returns the seconds at which saves began. The PC sleeps for
+ * `napMs` during each save.
  */
 async function savesAfter(edits: Readonly<Record<number, string>>, saveMs: number, napMs = 0): Promise<number[]> {
   const saves: number[] = [];

@@ -11,17 +11,11 @@ import { type ObsItem, type ObsScene, shapeItem } from './read-scene.ts';
 export interface SavedSceneRequest {
   readonly sceneName: string;
   readonly canvas: Size;
-  /**
-   * The time of the latest edit in OBS, in ms since 1970. If OBS's scene file is older, the app ignores the file,
-   * because the file lacks the edit.
-   */
+  /** The time of the latest edit in OBS, in ms since 1970. An older scene file lacks the edit. */
   readonly editedAt: number;
 }
 
-/**
- * Returns the saved scene. Returns undefined if the app must ask OBS instead, because the file lacks the latest edit or
- * the size of an item.
- */
+/** Undefined if the file lacks the latest edit or the size of an item. The app must then ask OBS. */
 export function readSavedScene(baseDir: string, request: SavedSceneRequest): ObsScene | undefined {
   const { sceneName, canvas, editedAt } = request;
   const path = activeCollectionPath(baseDir);
@@ -44,7 +38,7 @@ export function readSavedScene(baseDir: string, request: SavedSceneRequest): Obs
   return items.every(hasSize) ? { canvas, items, grouped, camera, imageSizes: new Map() } : undefined;
 }
 
-/** Returns whether the file tells how large the item is. For most sources, only the running OBS knows the size. */
+/** For most sources, only the running OBS knows the size. */
 const hasSize = ({ boundsType, browserSize: { w, h } = { w: 0, h: 0 } }: ObsItem) => boundsType > 0 || (w > 0 && h > 0);
 
 function shapeSavedItem(item: ObsData, source: ObsData): ObsItem {

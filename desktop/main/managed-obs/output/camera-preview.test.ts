@@ -33,8 +33,7 @@ test('the camera runs while a preview is open and is released 8 s later, after a
     }
     camera.fails = false;
     void preview.setActive(true);
-    // Asks for the camera every 4 s, as a page with an open preview does. After 40 s, OBS has finished all starts and
-    // stops of the camera that the test requested at random.
+    // An open preview asks for the camera every 4 s. After 40 s, OBS has finished all random starts and stops.
     for (let beat = 0; beat < 10; beat++) {
       await vi.advanceTimersByTimeAsync(4000);
       void preview.setActive(true);

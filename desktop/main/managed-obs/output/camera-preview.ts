@@ -2,9 +2,9 @@
 import type { ObsClient } from '../connection/obs-client.ts';
 import { inCameraTurn, switchVirtualCam } from './virtual-camera.ts';
 
-/** The name by which a page finds OBS's virtual camera among all cameras. */
+/** By this name a page finds OBS's virtual camera among all cameras. */
 export const VCAM_DEVICE_LABEL = 'OBS Virtual Camera';
-/** How long the virtual camera stays on after a page last asked for it. An open preview asks more often. */
+/** How long the virtual camera stays on after a page last asked for it. */
 export const VCAM_GRACE_MS = 8000;
 
 const NOT_RUNNING = { ok: true, running: false };
@@ -20,8 +20,7 @@ export function createCameraPreview(runningObs: () => Obs | undefined) {
     clearTimeout(grace);
     const obs = runningObs();
     if (!obs) return;
-    // If the virtual camera is still starting, the app waits before it turns the camera off. If a page opens a preview
-    // in the meantime, the camera stays on.
+    // A page may open a preview while the app waits for its turn. The camera then stays on.
     await inCameraTurn(obs, async () => {
       if (!isWatched) await switchVirtualCam(obs, false);
     });
@@ -41,10 +40,7 @@ export function createCameraPreview(runningObs: () => Obs | undefined) {
 
   return {
     release,
-    /**
-     * Switches OBS's virtual camera on or off for a page. The app switches the camera off by itself after
-     * `VCAM_GRACE_MS`, so a page with an open preview must repeat the call with `true` before that time is over.
-     */
+    /** An open preview must repeat the call with `true` within `VCAM_GRACE_MS`, or the camera goes off. */
     async setActive(isActive: boolean): Promise<{ ok: boolean; running: boolean; deviceLabel?: string }> {
       const obs = runningObs();
       if (isActive) return obs ? watch(obs) : NOT_RUNNING;

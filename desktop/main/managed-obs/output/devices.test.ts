@@ -6,7 +6,7 @@ test('camera pickers that open at the same time all list the cameras', async () 
   const inputs = new Set<unknown>();
   let requests = 0;
   const request = async (type: string, { inputName }: Readonly<Record<string, unknown>> = {}) => {
-    // Each request takes a different time, so that the requests of several camera pickers overlap in any order.
+    // Requests take different times, so that the requests of several camera pickers overlap in any order.
     await sleep(++requests % 3);
     if (type === 'GetSceneList') return {};
     if (type === 'CreateInput') inputs.add(inputName);

@@ -1,7 +1,4 @@
-/**
- * Lists the cameras that OBS can open on this PC, and the inputs in OBS that can have sound. Pages of the service let
- * the streamer choose from these lists.
- */
+/** The cameras that OBS can open, and its inputs that can have sound. The streamer chooses from them in pages. */
 import { createTurns } from '#shared/in-turn.ts';
 import { asText, filledText, isRecord, listOf, recordOf } from '#shared/outside-data.ts';
 import type { ObsClient } from '../connection/obs-client.ts';
@@ -11,7 +8,7 @@ import { STUDIO_SCENE_NAME } from '../scene-name.ts';
 type Obs = Pick<ObsClient, 'request'> | undefined;
 
 export interface CaptureDevice {
-  /** The id by which OBS opens the camera. A browser has other ids for the same cameras. */
+  /** OBS's own id for the camera. A browser has other ids for the same cameras. */
   readonly id: string;
   readonly label: string;
 }
@@ -21,7 +18,7 @@ export interface AudioInputEntry {
   readonly kind: string;
 }
 
-/** The kinds of OBS inputs that can have sound. OBS may add a version number to the name of a kind. */
+/** OBS may add a version number to the name of a kind. */
 const AUDIO_INPUT_KIND_HINTS = [
   'wasapi_input_capture',
   'wasapi_output_capture',
@@ -36,13 +33,10 @@ const AUDIO_INPUT_KIND_HINTS = [
 ];
 const DEVICE_PROBE = '__zorv_devicelist_probe__';
 
-/** The cameras are never listed twice at the same time, because each listing adds and removes the same camera input. */
+/** Each listing of the cameras adds and removes the same camera input, so two listings must not overlap. */
 const inProbeTurn = createTurns();
 
-/**
- * Lists the cameras on this PC. OBS can do so only if it has a camera input, so the app adds such an input for a
- * moment. Never throws.
- */
+/** OBS lists cameras only for a camera input, so the app adds such an input for a moment. Never throws. */
 export const listVideoCaptureDevices = async (obs: Obs): Promise<CaptureDevice[]> =>
   obs ? inProbeTurn(obs, () => probeDevices(obs)) : [];
 
@@ -74,16 +68,13 @@ async function sceneForProbe(obs: NonNullable<Obs>): Promise<string> {
   return names.includes(STUDIO_SCENE_NAME) ? STUDIO_SCENE_NAME : (names[0] ?? STUDIO_SCENE_NAME);
 }
 
-/** Lists OBS's inputs that can have sound. Returns an empty list if OBS doesn't answer. */
+/** Empty if OBS doesn't answer. */
 export async function listAudioInputs(obs: Obs): Promise<AudioInputEntry[]> {
   if (!obs) return [];
   return call(obs, 'GetInputList').then(shapeAudioInputs, () => []);
 }
 
-/**
- * Chooses the inputs that can have sound. `answer` is OBS's answer to `GetInputList`, or only the list inside the
- * answer.
- */
+/** `answer` is OBS's answer to `GetInputList`, or only the list in it. */
 export function shapeAudioInputs(answer: unknown): AudioInputEntry[] {
   const inputs = new Map<string, AudioInputEntry>();
   for (const input of listOf(isRecord(answer) ? answer.inputs : answer).map(recordOf)) {

@@ -7,10 +7,7 @@ beforeEach(() => {
   for (const method of ['log', 'warn'] as const) vi.spyOn(console, method).mockReturnValue();
 });
 
-/**
- * Makes a stand-in for OBS that answers each request from `state`, and refuses the requests in `refused`. Requests that
- * change the video settings or switch the virtual camera also change `state`.
- */
+/** A stand-in for OBS that answers from `state`, and refuses the requests in `refused`. */
 function standInObs(state: Record<string, object>, refused: readonly string[] = []) {
   const sent: string[] = [];
   const request = async (type: string, data: object = {}) => {

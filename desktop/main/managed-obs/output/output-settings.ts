@@ -1,7 +1,4 @@
-/**
- * Reads, changes and restores the settings of the running OBS that a broadcast depends on: the size and frame rate of
- * the picture, and the address that OBS streams to.
- */
+/** The settings of the running OBS that a broadcast depends on: picture size, frame rate and address of the stream. */
 import type { Video } from '#protocol/bridge-records.ts';
 import { errorText } from '#shared/error-text.ts';
 import { finiteNumber, isRecord } from '#shared/outside-data.ts';
@@ -17,7 +14,7 @@ const DELAY = { parameterCategory: 'Output', parameterName: 'DelayEnable' };
 
 export interface OutputSettings {
   readonly video: Video;
-  /** OBS's stream settings, with the server and the key. Null if OBS doesn't tell them. */
+  /** Contains the server and the key. Null if OBS doesn't tell its stream settings. */
   readonly stream: Readonly<Record<string, unknown>> | null;
 }
 
@@ -25,9 +22,7 @@ export interface PipelineTargets {
   readonly drift: PipelineDrift | undefined;
   readonly streamTarget?: StreamTarget | undefined;
   readonly videoTarget?: Video | undefined;
-  /**
-   * Whether an earlier log line already says that OBS refuses to change its settings. If so, nothing more is logged.
-   */
+  /** Whether an earlier log line already says that OBS refuses to change its settings. */
   readonly isQuiet?: boolean;
 }
 
@@ -42,10 +37,7 @@ export async function getOutputSettings(obs: Obs): Promise<OutputSettings> {
   return { video, stream };
 }
 
-/**
- * Changes the video settings of OBS and returns the new settings. Fails with the code `video_locked_live` while OBS
- * streams.
- */
+/** Fails with the code `video_locked_live` while OBS streams. */
 export async function applyOutputSettings(
   obs: Obs,
   { video }: { readonly video?: VideoProfile | undefined },
@@ -61,10 +53,7 @@ export async function applyOutputSettings(
   return getOutputSettings(obs);
 }
 
-/**
- * Restores the settings that were changed in OBS, and returns which ones it restored. Never throws, because the caller
- * soon tries again.
- */
+/** Returns what was restored. Never throws, because the caller soon tries again. */
 export async function enforcePipeline(
   obs: Obs | undefined,
   { drift, streamTarget, videoTarget, isQuiet = false }: PipelineTargets,
@@ -92,10 +81,7 @@ export async function enforcePipeline(
   return enforced;
 }
 
-/**
- * Switches off OBS's own stream delay, and returns whether it was on. With this delay, OBS would send nothing at first,
- * and the app would think that OBS is broken.
- */
+/** With a stream delay of its own, OBS sends nothing at first, and looks broken. Returns whether it had a delay. */
 export async function endDelayOfObs(obs: Obs): Promise<boolean> {
   const { parameterValue } = await call(obs, 'GetProfileParameter', DELAY);
   if (parameterValue !== 'true') return false;
@@ -107,10 +93,7 @@ export function buildStreamSettings({ server, key }: StreamTarget) {
   return { streamServiceType: 'rtmp_custom', streamServiceSettings: { server, key, use_auth: false } };
 }
 
-/**
- * Sets the size and the frame rate in OBS. The composed picture and the streamed picture get the same size, because the
- * studio never scales its picture.
- */
+/** The composed and the streamed picture get the same size, because the studio never scales its picture. */
 async function setVideo(obs: Obs, { width, height, fps }: Video): Promise<void> {
   await call(obs, 'SetVideoSettings', {
     baseWidth: width,

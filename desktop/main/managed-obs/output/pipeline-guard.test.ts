@@ -10,8 +10,8 @@ const streamTarget = { server: 'rtmp://127.0.0.1:1935/irl', key: 'A' };
 const elsewhere = { server: 'rtmp://elsewhere.example/live', key: 'secret' };
 
 /**
- * Makes a stand-in for OBS that refuses changes of its settings while it streams, or always if `isStubborn`. If
- * `isSilent`, it doesn't tell which address it streams to.
+ * A stand-in for OBS that refuses to change its settings while it streams, or always if `isStubborn`. If `isSilent`, it
+ * doesn't tell where it streams to.
  */
 function setUp({ isStubborn = false, isSilent = false } = {}) {
   const obs = { isStreaming: true, isStubborn, stream: elsewhere as ObsData, delay: 'false', fps: 30, starts: 0 };

@@ -9,17 +9,14 @@ type Obs = Pick<ObsClient, 'request' | 'gone'>;
 
 const STARTS = 2;
 const START_LIMIT_MS = 2000;
-/**
- * How long the app waits until a recording has stopped. OBS completes the file on the disk first, which takes longer
- * for a long recording.
- */
+/** OBS completes the file on the disk first, which takes longer for a long recording. */
 const STOP_LIMIT_MS = 5000;
 const LOOK_EVERY_MS = 100;
 const STARTING = 'OBS_WEBSOCKET_OUTPUT_STARTING';
 
 /**
- * Starts OBS's recording output, which either sends audio tracks (`isSent`) or records to the disk. OBS chooses between
- * the two only at its own start. If it has chosen wrongly, the app stops the output and returns false.
+ * OBS's recording output either sends audio tracks (`isSent`) or records to the disk. OBS chooses between the two only
+ * at its own start. Returns false if it has chosen wrongly.
  */
 export async function startRecording(obs: Obs, isSent: boolean): Promise<boolean> {
   for (let start = 1; start <= STARTS && !(await isRecording(obs)); start++) {
@@ -38,20 +35,17 @@ export async function startRecording(obs: Obs, isSent: boolean): Promise<boolean
   return false;
 }
 
-/** Stops OBS's recording. Never throws, even if no recording runs. */
+/** Never throws, even if no recording runs. */
 export async function stopRecording(obs: Obs): Promise<void> {
   try {
     await call(obs, 'StopRecord');
     await becomes(obs, false, STOP_LIMIT_MS);
   } catch {
-    // Ignores the error, because OBS isn't recording or has ended. In both cases there is no recording to stop.
+    // OBS isn't recording, or has ended.
   }
 }
 
-/**
- * Calls `run` whenever OBS has begun to record by itself, together with its stream. OBS does so if the streamer has
- * chosen that it records while it streams.
- */
+/** The streamer can set OBS to record whenever it streams. */
 export function onRecordingWithStream(obs: Pick<ObsClient, 'onEvent'>, run: () => unknown): void {
   let streamState: unknown;
   let isWithStream = false;

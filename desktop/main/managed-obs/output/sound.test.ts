@@ -26,10 +26,7 @@ test.each([
   expect(resolveInputTracks([assignTracks(bus, 1)], live)).toEqual([assignTracks(expected, 1)]);
 });
 
-/**
- * Converts a bit mask into the list of audio tracks on which an input is heard. Leaves out track 1, because only the
- * streamer changes that track.
- */
+/** Leaves out track 1, which only the streamer changes. */
 function tracks(bits: number) {
   const { 1: _stream, ...others } = assignTracks('', bits).inputAudioTracks;
   return others;
@@ -75,7 +72,7 @@ test('audio tracks that no destination wants any more are sent until the next Go
   const sound = new StudioSound({ request, gone: new AbortController().signal }, 'udp://239.1.1.1:9000');
   await sound.applyRecordingSplit(undefined, ROUTING);
   await sound.reapplyAudioMatrix(undefined, undefined);
-  // OBS must still send its audio tracks, because the sound of a running broadcast may come from them.
+  // The sound of a running broadcast may come from these audio tracks.
   expect(outputActive).toBe(true);
   await sound.reapplyAudioMatrix(undefined, undefined, { goLive: true });
   expect(outputActive).toBe(false);

@@ -8,10 +8,7 @@ beforeEach(() => {
   warn.mockReset();
 });
 
-/**
- * Makes a stand-in for OBS that refuses to start or stop its virtual camera. Each question whether the camera runs gets
- * the next answer in `running`.
- */
+/** A stand-in for OBS that refuses to switch its camera. `running` holds its answers whether the camera runs. */
 function stubbornObs(...running: (boolean | 'refused')[]) {
   const request = async (type: string) => {
     const outputActive = type === 'GetVirtualCamStatus' ? running.shift() : 'refused';

@@ -9,10 +9,7 @@ vi.spyOn(console, 'log').mockReturnValue();
 function setUp() {
   const runs: string[] = [];
   const told: boolean[] = [];
-  /**
-   * Gets a new entry each time the app masks the secrets in OBS's log. The entry tells how many times the app had shown
-   * or hidden OBS's window by then.
-   */
+  /** For each masking of OBS's log, how many times OBS's window had been shown or hidden by then. */
   const maskedAfter: number[] = [];
   const studio = { pid: 7 as number | undefined };
   const [show, minimize] = [buildShowPsArgs(7), buildMinimizePsArgs(7)].map(String);

@@ -6,35 +6,25 @@ import { minimizeObsWindowByPid, showObsWindowByPid, type WindowOptions } from '
 import { shouldRehideOnRefocus } from './refocus-guard.ts';
 
 export interface AdvancedStudioWorld extends WindowOptions {
-  /** Returns the process id of the hidden OBS, or undefined while the hidden OBS doesn't run. */
+  /** Undefined while the hidden OBS doesn't run. */
   readonly pid: () => number | undefined;
   readonly onChange: (isOpen: boolean) => void;
-  /**
-   * Masks the secrets in OBS's log. The app calls this function again and again, because a running OBS keeps writing
-   * new secrets.
-   */
+  /** Masks the secrets in OBS's log. Called again and again, because a running OBS keeps writing new secrets. */
   readonly maskLog: () => Promise<void>;
 }
 
 const MASK_EVERY_MS = 250;
-/**
- * How long the app still masks the secrets in OBS's log after it has told Windows to hide OBS's window. Until the
- * window is really hidden, the streamer can upload the log from the window's menu.
- */
+/** Until OBS's window is really hidden, its menu can upload the log, so the log stays masked this long. */
 const HIDDEN_AFTER_MS = 10_000;
 
 export function createAdvancedStudio({ pid, onChange, maskLog, ...options }: AdvancedStudioWorld) {
-  /** The time at which OBS's window appeared, or 0 while the window is hidden. */
+  /** 0 while OBS's window is hidden. */
   let openedAt = 0;
   let masking = new AbortController();
-  // Lets only one opening or hiding of OBS's window run at a time. Otherwise a window that is closed while it still
-  // opens would stay open.
+  // If opening and hiding could overlap, a window that is closed while it still opens would stay open.
   const inTurn = createInTurn();
 
-  /**
-   * Masks the secrets in OBS's log while its window is open, because the window's Help menu can upload the log to a
-   * public page.
-   */
+  /** The Help menu of OBS's window can upload the log to a public page. */
   const keepLogMasked = async () => {
     masking.abort();
     masking = new AbortController();
@@ -59,7 +49,7 @@ export function createAdvancedStudio({ pid, onChange, maskLog, ...options }: Adv
   return {
     hide,
     isOpen: () => openedAt !== 0,
-    /** Opens OBS's window. Returns false if no OBS runs. */
+    /** False if no OBS runs. */
     open(): Promise<boolean> {
       const id = pid();
       return inTurn(async () => {
@@ -72,7 +62,6 @@ export function createAdvancedStudio({ pid, onChange, maskLog, ...options }: Adv
         return true;
       });
     },
-    /** Hides OBS's window when the streamer returns to the app. Called when the app's own window gets the focus. */
     onMainWindowFocus() {
       if (shouldRehideOnRefocus(openedAt !== 0, openedAt, steadyNow())) void hide('main window refocus');
     },

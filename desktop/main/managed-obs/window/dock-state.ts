@@ -1,7 +1,4 @@
-/**
- * The layout of OBS's window without the Controls dock, in the form in which OBS saves it. With the buttons of that
- * dock, the streamer could stop the stream by mistake.
- */
+/** The layout of OBS's window, as OBS saves it, without the Controls dock: a click there could stop the stream. */
 export const OBS_DOCKSTATE =
   'AAAA/wAAAAD9AAAAAQAAAAMAAAQ3AAABBvwBAAAABvsAAAAUAHMAYwBlAG4AZQBzAEQAbwBjAGsBAAAAAAAAANMAAACgAP////sAAAAWAHMA' +
   'bwB1AHIAYwBlAHMARABvAGMAawEAAADXAAAA0wAAAKAA////+wAAABIAbQBpAHgAZQByAEQAbwBjAGsBAAABrgAAARMAAADeAP////sAAAAe' +

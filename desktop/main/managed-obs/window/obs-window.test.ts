@@ -41,7 +41,7 @@ test('a window that is revealed while it is still being hidden stays in sight', 
   let isInSight = true;
   spawnImpl.mockImplementation(async ([, , , script = '']) => {
     const isReveal = script.includes('ZorvShow');
-    // In this test, hiding OBS's window takes longer than showing it.
+    // Hiding takes longer than showing.
     await sleep(isReveal ? 5 : 30);
     isInSight = isReveal;
   });

@@ -1,12 +1,6 @@
-/**
- * Makes the PowerShell scripts that hide, show, minimise and close the windows of one OBS process. A script finds
- * windows only by the process id, so it never touches the streamer's own OBS.
- */
+/** PowerShell scripts for the windows of one OBS process, found by its id: the streamer's own OBS is never touched. */
 
-/**
- * The Windows functions that the scripts can call. A wrong name in this list causes an error only when a script calls
- * the function.
- */
+/** A wrong name in this list causes an error only when a script calls the function. */
 const USER32 = `
   public delegate bool EachWindow(IntPtr window, IntPtr data);
   [DllImport("user32.dll")] static extern bool EnumWindows(EachWindow each, IntPtr data);
@@ -42,10 +36,7 @@ const USER32 = `
   }
 `;
 
-/**
- * Finds OBS's main window by its title. While no window has that title yet, the function returns the largest window of
- * OBS.
- */
+/** Until a window has the title of OBS's main window, the largest window counts as the main window. */
 const FIND_MAIN = `
   static IntPtr FindMain(uint target, out bool isTitled) {
     IntPtr titled = IntPtr.Zero, largest = IntPtr.Zero;
@@ -88,10 +79,7 @@ const HIDE = `
   }
 `;
 
-/**
- * Shows OBS's main window with its maximise and close buttons disabled, because closing the window would end the
- * broadcast.
- */
+/** The window's close button is disabled, because closing OBS would end the broadcast. */
 const SHOW = `
   const uint SC_CLOSE = 0xF060, MF_GRAYED = 0x1;
   static readonly IntPtr HWND_TOPMOST = new IntPtr(-1), HWND_NOTOPMOST = new IntPtr(-2);
@@ -126,10 +114,7 @@ const SHOW = `
   }
 `;
 
-/**
- * Minimises OBS's window and then hides it. If the window were only hidden, OBS's preview would stay black when the
- * window is shown again.
- */
+/** If OBS's window were only hidden, its preview would stay black when it is shown again. */
 const MINIMIZE = `
   public static int Min(uint target) {
     bool isTitled;
@@ -142,7 +127,7 @@ const MINIMIZE = `
   }
 `;
 
-/** Closes OBS's open messages, because OBS's main window is disabled while a message is open. */
+/** OBS's main window is disabled while a message is open. */
 const CLOSE_MESSAGES = `
   const uint WM_CLOSE = 0x10;
 
@@ -180,7 +165,6 @@ export const buildMinimizePsScript = (pid: unknown) =>
 export const buildClosePsScript = (pid: unknown) =>
   buildScript(processId(pid, 'buildClosePsScript'), 'ZorvClose', 'Close', 'CLOSED', FIND_MAIN + CLOSE_MESSAGES);
 
-/** Reads the id of a process. Returns undefined if the value can't be such an id. */
 export function readPid(pid: unknown): number | undefined {
   const id = typeof pid === 'number' ? pid : Number.parseInt(String(pid), 10);
   return Number.isSafeInteger(id) && id > 0 ? id : undefined;
