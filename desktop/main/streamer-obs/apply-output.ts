@@ -1,7 +1,4 @@
-/**
- * Compares the output settings of the streamer's OBS with the settings that a broadcast needs. Writes the needed
- * settings if the streamer asks for it.
- */
+/** Checks whether the streamer's OBS has the output settings that a broadcast needs, and writes them on request. */
 import { existsSync, readFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { type NewContent, replaceFiles } from '#platform/os/replace-file.ts';
@@ -29,10 +26,7 @@ export function checkObs(server: string, canvas: CanvasFromPage): Result<OutputC
   return { ok: true, profile: basename(profileDir), rows, hasBackup: lastObsBackup() !== undefined };
 }
 
-/**
- * Makes a backup of the streamer's OBS settings, and then writes the settings that a broadcast needs. If a file can't
- * be written, restores the backup and throws. `ts` is the time of the backup, in ms since 1970.
- */
+/** Makes a backup first. If a file can't be written, restores the backup and throws. `ts` is in ms since 1970. */
 export function applyObsOutput(canvas: CanvasFromPage, ts = Date.now()): Result<AppliedOutput> {
   const profileDir = activeObsProfileDir();
   if (!profileDir) return NO_PROFILE;
@@ -46,8 +40,7 @@ export function applyObsOutput(canvas: CanvasFromPage, ts = Date.now()): Result<
     try {
       rollbackObsProfile({ profileDir, backup });
     } catch {
-      // If the old settings can't be restored either, this second error is ignored, because the first error tells why
-      // the new settings could not be written.
+      // The first error is thrown, because it tells why the new settings could not be written.
     }
     throw error;
   }
@@ -69,9 +62,7 @@ function filesFor(profileDir: string, output: OutputForIni, bitrate: number): Ne
   ];
 }
 
-/**
- * Reads the wanted picture size, frame rate and bitrate. A value that isn't a whole number above 0 counts as missing.
- */
+/** A value that isn't a whole number above 0 counts as missing. */
 function readCanvas({ width, height, fps, bitrate }: CanvasFromPage) {
   const read = (value: unknown) => {
     const number = finiteNumber(value) ?? 0;

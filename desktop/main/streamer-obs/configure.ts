@@ -11,10 +11,9 @@ import { listProfiles, obsProfilesDir, streamlabsProfilesDir } from './folders.t
 import { leavePlatform } from './profile-ini.ts';
 import { injectObsService, VESK_OBS_SERVICE_NAME } from './service-entry.ts';
 
-/** The address and the key with which the streamer's OBS or Streamlabs streams to the app. */
 export interface Ingest {
   readonly server: string;
-  /** The stream key with which OBS or Streamlabs streams to the app. All users of the app have the same key. */
+  /** The same for all users of the app. */
   readonly key: string;
 }
 
@@ -34,10 +33,7 @@ export function configureStreamlabs(ingest: Ingest) {
   return configureProfiles('Streamlabs Desktop', streamlabsProfilesDir(), ingest, CUSTOM_SERVICE);
 }
 
-/**
- * Called at each start of the app, because the app may now receive streams on another port. Without the new port in its
- * profiles, OBS would go on streaming to the old port.
- */
+/** Called at each start of the app, because the ingest may have another port now. */
 export function followIngest({ server, key }: Ingest): void {
   const withoutPort = (address: unknown) => asText(address).replace(/:\d+(?=\/)/, '');
   for (const profilesDir of [obsProfilesDir(), streamlabsProfilesDir()]) {
@@ -51,15 +47,12 @@ export function followIngest({ server, key }: Ingest): void {
   }
 }
 
-/**
- * Removes linked platform accounts, such as a Twitch account, from the OBS profiles that stream to the app. Called
- * whenever OBS has ended, because OBS then saves the accounts again.
- */
+/** Called whenever OBS has ended, because OBS then saves its link to a platform account again. */
 export function leavePlatforms({ key }: Ingest): void {
   for (const { profileDir } of connectedProfiles(obsProfilesDir(), key)) leavePlatform(profileDir);
 }
 
-/** Returns the profiles that stream with the app's key, either to this PC or to the app on another PC. */
+/** Profiles that stream with the app's key, perhaps to the app on another PC. */
 function connectedProfiles(profilesDir: string, key: string) {
   return listProfiles(profilesDir).flatMap((profile) => {
     const profileDir = join(profilesDir, profile);

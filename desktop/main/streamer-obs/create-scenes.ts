@@ -12,9 +12,7 @@ const SCENES = '/api/streaming/scenes';
 
 const pathOf = (id: SceneId) => `${SCENES}/${encodeURIComponent(id)}`;
 
-/**
- * Saves the chosen scenes in the service. If the service already has a scene of the same name, that scene is replaced.
- */
+/** A scene of the same name in the service is replaced. */
 export async function createScenes(
   collection: ParsedObsCollection,
   selections: readonly unknown[],
@@ -79,10 +77,7 @@ async function save(
   };
 }
 
-/**
- * Reads the ids of the service's scenes, by name. If the service doesn't answer, the result is empty, and the import
- * creates all scenes anew.
- */
+/** If the service doesn't answer, the result is empty, and the import creates all scenes anew. */
 async function fetchSceneIds(apiFetch: ApiFetch): Promise<Map<string, SceneId>> {
   const { data } = await apiFetch(SCENES);
   const ids = new Map<string, SceneId>();
@@ -97,7 +92,7 @@ function readId(value: unknown): SceneId | undefined {
   return typeof value === 'string' || typeof value === 'number' ? value : undefined;
 }
 
-/** Makes the first imported scene the active scene in the service, so that the studio shows it. */
+/** The studio shows the service's active scene. */
 export async function activateFirst(results: readonly ImportedScene[], apiFetch: ApiFetch): Promise<void> {
   const id = results.find((result) => result.ok && result.id)?.id;
   if (id) await apiFetch(`${pathOf(id)}/activate`, { method: 'POST', body: {} });

@@ -1,19 +1,19 @@
 /**
- * Translates the settings for recordings from OBS's simple output mode to its advanced mode. Without this step,
- * recordings would be copies of the stream, lie in another folder and lack audio tracks.
+ * Translates the settings for recordings from OBS's simple output mode to its advanced mode. Otherwise, recordings
+ * would become copies of the stream, lie in another folder and lack audio tracks.
  */
 import type { Ini } from '#shared/obs-ini.ts';
 import { encoderOfSimpleMode, usualSimpleEncoder } from './encoders.ts';
 import { modeOf, OPTIMAL, type PictureSize } from './output.ts';
 
 export interface Recordings {
-  /** The settings for the section `AdvOut` of the profile's `basic.ini`. */
+  /** For the section `AdvOut` of the profile's `basic.ini`. */
   readonly settings: Readonly<Record<string, string>>;
-  /** The content of the profile's file `recordEncoder.json`. Missing if the recordings don't need this file. */
+  /** The content of the profile's `recordEncoder.json`. Missing if the recordings don't need this file. */
   readonly encoder?: object;
 }
 
-/** Maps the names of the settings in OBS's simple mode to their names in the advanced mode. */
+/** From the names in OBS's simple mode to the names in its advanced mode. */
 const NAMES = {
   FilePath: 'RecFilePath',
   FileNameWithoutSpace: 'RecFileNameWithoutSpace',
@@ -26,16 +26,12 @@ const NAMES = {
   RecRBSize: 'RecRBSize',
 };
 
-/**
- * How strongly recordings are compressed with the qualities "Small" and "HQ" of OBS's simple mode. A smaller number
- * looks better.
- */
+/** How strongly the two qualities of OBS's simple mode compress recordings. A smaller number looks better. */
 const QUANTIZERS: Readonly<Record<string, number>> = { Small: 23, HQ: 16 };
 
-/** The bitrate of the sound with these qualities, in kbit/s. Recordings that copy the stream have the stream's. */
+/** In kbit/s, for the same two qualities. Recordings that copy the stream have the stream's bitrate. */
 const SOUND_BITRATE = 192;
 
-/** The names of the settings in OBS's advanced mode for the bitrates of its six audio tracks. */
 const TRACK_BITRATES = [1, 2, 3, 4, 5, 6].map((track) => `Track${track}Bitrate`);
 
 export function recordingsOfSimpleMode(ini: Ini, size: PictureSize): Recordings {
@@ -57,10 +53,7 @@ export function recordingsOfSimpleMode(ini: Ini, size: PictureSize): Recordings 
   };
 }
 
-/**
- * Returns the recording settings that were changed since `before`, with their names in OBS's simple mode. The app needs
- * them when it switches a profile back to that mode.
- */
+/** What was changed in OBS's advanced mode since `before`, under the names of the simple mode. */
 export function recordingsSetSince(before: Ini, now: Ini): Record<string, string> {
   if (modeOf(before) === 'Advanced') return {};
   const since = Object.entries(NAMES).flatMap(([simpleName, name]) => {
@@ -71,15 +64,11 @@ export function recordingsSetSince(before: Ini, now: Ini): Record<string, string
   return Object.fromEntries(since);
 }
 
-/**
- * Returns how much is subtracted from the compression value of the encoder (such as CRF) if the picture is small. OBS's
- * simple mode subtracts the same number.
- */
+/** Small pictures are compressed less, by the same number as in OBS's simple mode. */
 function bonusOf({ width = 0, height = 0 }: PictureSize): number {
   return Math.trunc((1 - Math.min(1, Math.hypot(width, height) / 2000)) * 10);
 }
 
-/** Returns the settings with which an encoder records in constant quality. They differ for each encoder. */
 function constantQuality(simpleEncoder: string, quantizer: number): object {
   if (simpleEncoder === 'qsv') return { rate_control: 'ICQ', icq_quality: quantizer };
   if (/^(?:nvenc|qsv)/.test(simpleEncoder)) return { rate_control: 'CQP', cqp: quantizer };
@@ -88,10 +77,7 @@ function constantQuality(simpleEncoder: string, quantizer: number): object {
   return simpleEncoder === 'x264_lowcpu' ? { ...x264, crf: quantizer - 2, preset: 'ultrafast' } : x264;
 }
 
-/**
- * Returns the settings for lossless recordings. OBS's advanced mode has no such quality, but can record with any
- * encoder of FFmpeg.
- */
+/** OBS's advanced mode has no lossless quality, but can record with any encoder of FFmpeg. */
 const losslessIn = (folder: string | undefined) => ({
   RecType: 'FFmpeg',
   FFOutputToFile: 'true',

@@ -12,17 +12,13 @@ const layProgram = (path: string, script: string): void => {
   writeFileSync(path, `#!/bin/sh\n${script}\n`, { mode: 0o755 });
 };
 
-/**
- * Installs a stand-in for PowerShell. It writes its arguments to the file `called` and prints the content of the file
- * `prints`.
- */
+/** A stand-in for PowerShell that writes its arguments to the file `called`, and prints the file `prints`. */
 function layPowershell(): string {
   const folder = temporaryFolder();
-  // The stand-in for PowerShell replaces the file `called` in one step, because the app may start it again while the
-  // test reads the file.
+  // `called` is replaced in one step, because the app may start PowerShell again while the test reads the file.
   const note = `printf '%s\\n' "$VESK_FOLDERS" "$@" >called.$$; mv called.$$ called`;
-  // The path of PowerShell contains backslashes. On Linux, backslashes are part of a file's name, so the stand-in for
-  // PowerShell is a single file in `folder`.
+  // The path of PowerShell contains backslashes. On Linux they are part of a file's name, so the stand-in is a single
+  // file in `folder`.
   const windows = join(folder, 'windows');
   layProgram(powerShellPath(windows), `cd ${folder}; ${note}; cat prints`);
   writeFileSync(join(folder, 'prints'), '');
@@ -53,8 +49,7 @@ test('sees the streamer start and end their OBS', async () => {
     writeFileSync(join(folder, 'prints'), prints);
     await eventually(() => isUserObsRunning() === running);
   }
-  // OBS ends twice in this test. The app may report that more often, because it checks every 20 ms whether OBS runs,
-  // and these checks may overlap.
+  // The checks every 20 ms may overlap, so the app may report an end of OBS more than once.
   expect(onEnded.mock.calls.length).toBeGreaterThanOrEqual(2);
   const [folders, noProfile, command, ...script] = readFileSync(join(folder, 'called'), 'utf8').split('\n');
   expect([folders, noProfile, command]).toEqual(["C:\\Vesk's $(app)|D:\\Data", '-NoProfile', '-Command']);

@@ -1,4 +1,4 @@
-/** Gives tests the functions with which the app's pages set up the streamer's own OBS. */
+/** What pages can ask of the app about the streamer's own OBS. */
 import { runSteps } from '../../app/steps.ts';
 import { createStreamerObs } from '../index.ts';
 import { followIngest, leavePlatforms } from '../configure.ts';
@@ -18,7 +18,7 @@ export function openStreamerObs({ rtmpListenPort = 1935 } = {}) {
   const server = `rtmp://127.0.0.1:${rtmpListenPort}/live`;
   const asker = { window: { id: 1 } };
   return {
-    /** The texts of the messages that the app has shown the streamer. */
+    /** The messages that the app has shown the streamer. */
     told,
     start: () => runSteps(whenReady ?? {}),
     followIngest: () => followIngest({ server, key: 'rerududi' }),

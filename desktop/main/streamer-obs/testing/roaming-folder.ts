@@ -4,10 +4,7 @@ import { dirname, join } from 'node:path';
 import { onTestFinished, vi } from 'vitest';
 import { temporaryFolder } from '../../../../test/support/temporary-folder.ts';
 
-/**
- * Creates the given files in a folder that stands for `%APPDATA%`, and returns the folder. `files` maps each path to a
- * text.
- */
+/** Lays files in a folder that stands for `%APPDATA%`. `files` leads from each path to its text. */
 export function layRoamingFolder(files: Readonly<Record<string, string>>, folder = temporaryFolder()): string {
   vi.stubEnv('APPDATA', folder);
   onTestFinished(() => void vi.unstubAllEnvs());
@@ -18,10 +15,7 @@ export function layRoamingFolder(files: Readonly<Record<string, string>>, folder
   return folder;
 }
 
-/**
- * Reads all files below a folder. The result maps the path of each file to its content, with one character for each
- * byte.
- */
+/** From the path of each file to its content, with one character for each byte. */
 export function filesIn(folder: string): Record<string, string> {
   const paths = readdirSync(folder, { recursive: true, encoding: 'utf8' }).toSorted();
   const files = paths.filter((path) => statSync(join(folder, path)).isFile());
