@@ -1,7 +1,4 @@
-/**
- * Plays a simulated evening of a streamer: thirty random events, and then some quiet minutes in which everything must
- * work.
- */
+/** One simulated evening: thirty random events, and then some quiet minutes in which everything must work. */
 import { vi } from 'vitest';
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import { errorText } from '#shared/error-text.ts';
@@ -24,10 +21,7 @@ const QUIT_MS = 5000;
 
 export type Evening = (random: Random, clock: PaperClock, tell: Tell) => Promise<void>;
 
-/**
- * Plays a simulated evening. Returns undefined if the app has kept all rules. Otherwise it returns the broken rule and
- * a list of everything that happened before.
- */
+/** Returns undefined if the app has kept all rules, otherwise the broken rule and all that happened before. */
 export async function playEvening(seed: number, evening: Evening = play): Promise<string | undefined> {
   const clock = new PaperClock(START, inThisProcess);
   const story: string[] = [];

@@ -1,7 +1,4 @@
-/**
- * Lists events that can happen on a simulated evening, and how often. An event returns false if it is impossible at the
- * moment.
- */
+/** What can happen on a simulated evening, and how often. */
 import { recordOf } from '#shared/outside-data.ts';
 import type { Random } from '#shared/testing/random.ts';
 import type { PaperClock } from './paper-clock.ts';
@@ -12,9 +9,9 @@ import { GRACE_SEC, HANG_MS, PLATFORMS, RELAYS, SIZES, type Stage } from './stag
 import { STOPPED_BY_SERVICE, type Streamer } from './streamer.ts';
 import { RETRY_MS, type Watch } from './watch.ts';
 
-/** How long the app needs to read a changed setting from the service and to start its broadcast again, in ms. */
+/** How long the app needs to read a changed setting from the service and to start its broadcast again. */
 const CHANGE_MS = 10_000;
-/** How long the app needs to notice that a relay takes no data, and to switch to another relay, in ms. */
+/** How long the app needs to notice that a relay takes no data, and to switch to another relay. */
 const FAILOVER_MS = 25_000;
 
 export function sourceEvents(random: Random, stage: Stage, streamer: Streamer): Events {
@@ -81,7 +78,7 @@ export function clockEvents(
     if (!streamer.canSleep) return false;
     clock.sleep(ms);
     for (const { feed } of [obs, phone, studio]) feed?.pause();
-    // While the PC sleeps, servers can close their connections. So some of the ffmpegs end.
+    // While the PC sleeps, servers can close their connections, so some of the ffmpegs end.
     for (const ffmpeg of pc.ffmpegs) {
       if (!random.pick([true, false])) continue;
       ffmpeg.end({ code: 1 });
@@ -98,10 +95,7 @@ export function clockEvents(
   };
 }
 
-/**
- * Returns the events that change the stream delay. On half of the evenings, there are none: without a delay, the test
- * can check more strictly.
- */
+/** Half of the evenings have none of these events: without a delay, the test can check more strictly. */
 export function delayEvents(random: Random, streamer: Streamer, watch: Watch): Events {
   if (random.pick([true, false])) return {};
   const change = (act: () => unknown) => () => {
@@ -157,8 +151,7 @@ export function troubles(random: Random, stage: Stage, streamer: Streamer, watch
     const trouble = () => [stage.isReachable(host), stage.serverOf(host).isStuck].join();
     const before = trouble();
     begin(host);
-    // After the server of a platform or a relay has begun to fail, the test accepts that viewers see nothing for a
-    // while.
+    // Viewers may see nothing for a while after a server has begun to fail.
     if (trouble() !== before) watch.excuse(FAILOVER_MS);
   };
   const allIsWell = () => {
@@ -177,8 +170,8 @@ export function troubles(random: Random, stage: Stage, streamer: Streamer, watch
     'the service ends the broadcast': [
       1,
       () => {
-        // The service ends the broadcast by turning the relay off. If the relay was already off in the status that the
-        // app last read, the app doesn't notice the end.
+        // The service ends the broadcast by turning the relay off. If the app last read that the relay was off already,
+        // it doesn't notice the end.
         const latest = recordOf(JSON.parse(service.answers.get(RELAY_STATUS) ?? '{}'));
         streamer.mayEnd({ byItself: latest.enabled !== true });
         setRelay(STOPPED_BY_SERVICE);

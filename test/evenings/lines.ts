@@ -1,6 +1,6 @@
 /**
- * Slows down the connections to platforms and relays. Checks that the app tells the streamer when a platform gets the
- * broadcast too late, and only then.
+ * Slows down the lines to platforms and relays. The app must tell the streamer when a platform gets the broadcast too
+ * late, and only then.
  */
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import type { StatusEvent } from '#protocol/streaming-snapshot.ts';
@@ -10,16 +10,13 @@ import type { Events } from './play-events.ts';
 import { FRAME_MS } from './sources.ts';
 import { HANG_MS, PLATFORMS, RELAYS, type Stage } from './stage.ts';
 
-/** If the broadcast to a platform is at least this far behind, in ms, the app has to warn the streamer. */
+/** From this lag on, the app has to warn the streamer. */
 const LATE_MS = 12_000;
-/** Once the broadcast to a platform is at most this far behind, in ms, the app has to take back its warning. */
+/** Up to this lag, a platform counts as in time, and the app has to take its warning back. */
 const IN_TIME_MS = 1000;
-/**
- * How long the app may take to warn the streamer that the broadcast to a platform lags behind, in ms. Each of the app's
- * two processes can hang once in that time.
- */
+/** How long the app may take to warn the streamer. Each of its two processes can hang once in that time. */
 const TOLD_MS = 4000 + 2 * HANG_MS;
-/** For how long a platform must have got the broadcast in time before the app takes its warning back, in ms. */
+/** For how long a platform must have got the broadcast in time before the app takes its warning back. */
 const PROVEN_MS = 11_000;
 
 export function lineEvents(random: Random, { serverOf }: Stage): Events {
@@ -32,7 +29,7 @@ export function lineEvents(random: Random, { serverOf }: Stage): Events {
 
 export class LineWatch {
   #told: StatusEvent['destinations'] = [];
-  /** For how long each ffmpeg has now been sending too late (`lateMs`) or in time (`inTimeMs`) without a break. */
+  /** For how long each ffmpeg has been sending too late or in time without a break. */
   readonly #behind = new WeakMap<PaperFfmpeg, { readonly lateMs: number; readonly inTimeMs: number }>();
 
   #lookedAt = steadyNow();
@@ -57,8 +54,8 @@ export class LineWatch {
   }
 
   #judge(ffmpeg: PaperFfmpeg, isTold: boolean): string | undefined {
-    // After the PC has slept, the app may not know how many seconds an ffmpeg is behind with sending the broadcast.
-    // Until the ffmpeg has caught up, the test therefore accepts that no warning comes.
+    // After the PC has slept, the app may not know how far an ffmpeg is behind. Until the ffmpeg has caught up, a
+    // missing warning is no fault.
     const unknown = { lateMs: this.#hasSlept ? -Infinity : 0, inTimeMs: 0 };
     const before = (this.#hasSlept ? undefined : this.#behind.get(ffmpeg)) ?? unknown;
     const lateMs = ffmpeg.lagMs >= LATE_MS ? before.lateMs + FRAME_MS : 0;

@@ -1,6 +1,6 @@
 /**
- * Simulates a morning on which the media process crashes soon after the PC has woken up. When the streamer then goes
- * live, viewers must see the picture.
+ * A morning on which the media process crashes soon after the PC has woken up. When the streamer then goes live,
+ * viewers must see the picture.
  */
 import { startApp } from './app.ts';
 import type { Evening } from './evening.ts';

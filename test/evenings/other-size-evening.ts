@@ -1,6 +1,6 @@
 /**
- * Simulates a broadcast in which the streamer's OBS had another picture size than the app's hidden OBS. The next Go
- * Live must show the hidden OBS, although the size changes.
+ * The streamer's OBS was on air with a larger picture than the studio sends. The next Go Live must show the studio,
+ * although the size changes.
  */
 import { startApp } from './app.ts';
 import type { Evening } from './evening.ts';
@@ -9,10 +9,7 @@ import { FRAME_MS } from './sources.ts';
 import { createStage, PLATFORMS } from './stage.ts';
 import { Viewers } from './viewers.ts';
 
-/**
- * Simulates an evening on which the streamer's OBS is on air with a larger picture than the hidden OBS sends. The
- * streamer presses Go Live `pauseMs` milliseconds after the streamer's OBS has stopped.
- */
+/** The streamer presses Go Live `pauseMs` milliseconds after the streamer's OBS has stopped. */
 export const playOtherSizeEvening =
   ({ isStudioWarm, pauseMs }: { readonly isStudioWarm: boolean; readonly pauseMs: number }): Evening =>
   async (random, clock) => {

@@ -1,4 +1,4 @@
-/** Simulates the stream delay without storing pictures. Only the length of the delay is remembered. */
+/** Simulates the stream delay. It stores no pictures, only the length of the delay. */
 import type { DelayReply } from '#shared/irl/delay/delay-pipe.ts';
 import { StreamDelay } from '../../desktop/media/delay/delay-control.ts';
 import type { DelayHost } from '../../desktop/media/delay/delay-host.ts';

@@ -1,6 +1,6 @@
 /**
- * Simulates the processes, ports and files that the app needs when it starts its hidden OBS. Tests must import this
- * file before the app's code.
+ * Simulates the processes, ports and files with which the app starts its hidden OBS. Tests must import this file before
+ * the app's code.
  */
 import type fs from 'node:fs';
 import type promises from 'node:fs/promises';
@@ -9,7 +9,7 @@ import type { StartedObs } from '../../desktop/main/managed-obs/launch/connect.t
 import { ROAMING_FOLDER } from './paper-disk.ts';
 import type { PaperStudio } from './paper-studio.ts';
 
-/** The hidden OBS of the simulated evening that is being played. Tests play only one evening at a time. */
+/** The hidden OBS of the evening that is being played. Tests play only one evening at a time. */
 export const thisEvening: { studio?: PaperStudio } = {};
 
 vi.stubEnv('APPDATA', ROAMING_FOLDER);

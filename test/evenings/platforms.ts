@@ -1,17 +1,17 @@
 /**
- * Makes the streamer turn platforms off and on in the web app. Viewers of a platform that is off must soon get nothing
- * more of a broadcast that this PC sends to the platforms itself.
+ * Lets the streamer turn platforms off and on in the web app. A platform that is off must soon get nothing more of a
+ * broadcast that this PC sends to the platforms itself.
  */
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import type { PaperService } from './paper-service.ts';
 
-/** How long the app may take to follow a change, in ms. */
+/** How long the app may take to follow a change. */
 const FOLLOWED_MS = 30_000;
 /** A longer time between two looks means that the PC has slept. */
 const STEP_MS = 5000;
 
 export class Platforms {
-  /** For each platform that was turned off or on, how long the app could read that during a broadcast, in ms. */
+  /** For each platform that was turned off or on, how long the app could read that during a broadcast. */
   readonly #readableMs = new Map<string, number>();
   #lookedAt = 0;
 
@@ -21,7 +21,6 @@ export class Platforms {
     return this.service.state.destinations.some(({ id, isEnabled }) => id === host && isEnabled);
   }
 
-  /** Returns false if the platform already is as the streamer wants it. */
   turn(host: string, isEnabled: boolean): boolean {
     if (this.isOn(host) === isEnabled) return false;
     for (const { state } of Object.values(this.service.accounts)) {
@@ -36,10 +35,7 @@ export class Platforms {
     return (this.#readableMs.get(host) ?? FOLLOWED_MS) >= FOLLOWED_MS;
   }
 
-  /**
-   * Returns a description of the fault if a platform still gets the broadcast although it is off. `isReadable` tells
-   * whether the app can read from the service which platforms are on.
-   */
+  /** `isReadable` tells whether the app can read from the service which platforms are on. */
   check(shown: readonly string[], isReadable: boolean): string | undefined {
     const ms = steadyNow() - this.#lookedAt;
     this.#lookedAt = steadyNow();

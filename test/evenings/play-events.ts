@@ -1,35 +1,28 @@
 /**
- * Makes random events happen on a simulated evening. Only a quarter of all kinds of events can happen on one evening,
- * so that each kind happens several times. Some faults appear only then.
+ * Draws random events for an evening. Only a quarter of all kinds of events can happen on one evening, so that each
+ * kind happens several times. Some faults appear only then.
  */
 import type { Random } from '#shared/testing/random.ts';
 
-/** Makes an event happen. Returns false if the event is impossible at the moment. */
+/** Returns false if the event is impossible at the moment. */
 type Happen = () => unknown;
-/** All events by name. An event with a weight is chosen that many times as often as an event without a weight. */
+/** An event with a weight is drawn that many times as often as an event without a weight. */
 export type Events = Readonly<Record<string, Happen | readonly [weight: number, happen: Happen]>>;
 
-/** Adds a line to the list of events that a failed test prints. Returns a function that removes the line. */
+/** Adds a line to the story that a failed evening prints. Returns a function that removes the line. */
 export type Tell = (what: string) => () => void;
 
 const SHARE = 1 / 4;
-/**
- * How many times in a row the test may choose an event that is impossible at the moment. After that, it lets some time
- * pass without an event.
- */
+/** After so many impossible events in a row, some time passes without an event. */
 const TRIES = 100;
 
-/**
- * Chooses at random which kinds of events can happen on a simulated evening. The events in `always` can happen on every
- * evening.
- */
+/** The events in `always` can happen on every evening. */
 export function createEvents(random: Random, tell: Tell, events: Events, always: readonly string[] = []) {
   const drawn = Object.entries(events).flatMap(([name, event]) => {
     const isPlayed = random.chance(SHARE) || always.includes(name);
     return isPlayed ? Array<string>(typeof event === 'function' ? 1 : event[0]).fill(name) : [];
   });
 
-  /** Makes an event happen. Returns false if the event was impossible. */
   const happens = (name: string): boolean => {
     const event = events[name];
     if (!event) throw new Error(`nothing is called "${name}"`);
@@ -39,7 +32,7 @@ export function createEvents(random: Random, tell: Tell, events: Events, always:
     return isPossible;
   };
 
-  /** Makes `count` random events happen one after the other. `pass` lets some time go by after each event. */
+  /** `pass` lets some time go by after each event. */
   const playEvents = async (count: number, pass: () => Promise<void>): Promise<void> => {
     for (let done = 0; done < count; done += 1) {
       for (let tries = 0; tries < TRIES; tries += 1) {

@@ -1,15 +1,9 @@
-/**
- * Plays random evenings of a streamer with the real app and a simulated clock. To repeat a failed evening, set the
- * variable SEED to its number and EVENINGS to 1.
- */
+/** To repeat a failed evening, set the variable SEED to its number and EVENINGS to 1. */
 import { type Evening, playEvening } from './evening.ts';
 
 const SEED = Number(process.env.SEED ?? 1);
 
-/**
- * Plays one random evening after the other. The variable EVENINGS sets how many; without it, the test plays `usually`
- * evenings.
- */
+/** The variable EVENINGS replaces the number `usually`. */
 export async function playMany(usually: number, evening?: Evening): Promise<void> {
   const evenings = Number(process.env.EVENINGS ?? usually);
   const failures: string[] = [];
@@ -18,8 +12,7 @@ export async function playMany(usually: number, evening?: Evening): Promise<void
     if (failure !== undefined) failures.push(failure);
   }
   const [first, ...others] = failures;
-  // For the first simulated evening that has failed, prints everything that happened. For the others, prints only the
-  // seed and the fault.
+  // Prints all that happened only for the first failed evening, and for the others the seed and the fault.
   const list = others.map((story) => story.split('\n')[0]);
   if (first !== undefined) throw new Error([`${failures.length} of ${evenings} evenings`, ...list, first].join('\n'));
 }

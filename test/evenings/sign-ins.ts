@@ -1,6 +1,6 @@
 /**
- * Makes the streamer or somebody else sign in on this PC. A running broadcast stays with the account that began it, and
- * the other account must not learn of the broadcast.
+ * Lets the streamer or somebody else sign in on this PC. A running broadcast stays with the account that began it, and
+ * the other account must not learn of it.
  */
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import { listOf, recordOf } from '#shared/outside-data.ts';
@@ -10,32 +10,28 @@ import type { AccountName, PaperAccount } from './paper-account.ts';
 import type { Events } from './play-events.ts';
 import type { Stage } from './stage.ts';
 
-/**
- * What the test knows about the broadcast. At some moments nobody can tell whether it is on or over; `isOn` and
- * `isOver` are then both false.
- */
+/** At some moments nobody can tell whether the broadcast is on or over. `isOn` and `isOver` are then both false. */
 export interface Broadcast {
   readonly app: () => App | undefined;
   /** Whether the broadcast has reached viewers and is certainly not over yet. */
   readonly hasBegun: () => boolean;
-  /** Whether viewers see the broadcast now, and nothing has happened that can end the broadcast. */
+  /** Whether viewers see the broadcast now, and nothing has happened that can end it. */
   readonly isOn: () => boolean;
   readonly isEnding: () => boolean;
   readonly isOver: () => boolean;
-  /** Stops the broadcast on this PC. */
   readonly stop: () => void;
   /** Called when the broadcast is over and another account is signed in. */
   readonly changeHands: () => void;
 }
 
 /**
- * The app may write to these addresses for the signed-in account while another account is on air, for example to tell
- * that the app is running. The app must not mention the broadcast there.
+ * What the app may write for the signed-in account while another account is on air, for example that the app is
+ * running. The app must not mention the broadcast there.
  */
 const SIGN_OF_LIFE = /^\/api\/(devices\/.*|streaming\/relay\/(desktop-state|remote-golive\/ack))$/;
 /**
- * To this address, the app reports that the streamer's sources have begun or stopped sending. If another account signs
- * in while a broadcast ends, the report may go to the new account.
+ * Reports that the streamer's sources have begun or stopped sending. If another account signs in while a broadcast
+ * ends, the report may go to the new account.
  */
 const USAGE = '/api/analytics/desktop-event';
 const CHANGE_MS = 5000;
@@ -49,7 +45,7 @@ const SETUPS = ['pc_scenes_sends', 'pc_sends', 'pc_studio'] as const;
 export class SignIns {
   #wrong: string | undefined;
   #goLives = OLD_GO_LIVES_ABOVE;
-  /** The latest time at which the broadcast certainly belonged to the account that began it. */
+  /** Until when the broadcast certainly belonged to the account that began it. */
   #keptUntil = 0;
   /** An OBS that began to send before this time belongs to the previous account. */
   #newFrom = 0;
@@ -92,7 +88,6 @@ export class SignIns {
     };
   }
 
-  /** Returns a description of the first rule that the app has broken, or undefined. */
   check(): string | undefined {
     if (this.stage.service.isOwnerSignedIn) return this.#wrong;
     if (this.broadcast.isOver()) {
@@ -104,20 +99,17 @@ export class SignIns {
     return this.#wrong;
   }
 
-  /**
-   * Whether the change to another account is complete: the app has had enough time to disconnect from the phone of the
-   * previous account.
-   */
+  /** Whether the app has also had time to disconnect from the phone of the previous account. */
   get hasChanged(): boolean {
     return this.stage.service.isOwnerSignedIn && steadyNow() > this.#changedAt + CHANGE_MS;
   }
 
-  /** Returns whether a source was started by the account for which this PC works now. */
+  /** Whether the source was started by the account for which this PC works now. */
   isNew({ startedAt }: { readonly startedAt: number }): boolean {
     return startedAt > this.#newFrom;
   }
 
-  /** Whether this PC is changing from one account to another. Nobody can tell then for which account the app works. */
+  /** While this PC changes from one account to another, nobody can tell for which account the app works. */
   get #isHandedOver(): boolean {
     const { isOwnerSignedIn, isOwnerUnheard } = this.stage.service;
     return isOwnerUnheard || (!isOwnerSignedIn && this.broadcast.isEnding());

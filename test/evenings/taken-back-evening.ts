@@ -1,7 +1,4 @@
-/**
- * Simulates a streamer who turns the hidden OBS on with the phone, which counts as a Go Live, and perhaps off again
- * before anything is on air.
- */
+/** The phone turns the studio on, which counts as a Go Live, and perhaps off again before anything is on air. */
 import { sleep } from '#platform/os/sleep.ts';
 import { startApp } from './app.ts';
 import type { Evening } from './evening.ts';
@@ -9,18 +6,15 @@ import type { PaperService } from './paper-service.ts';
 import { PaperStudio } from './paper-studio.ts';
 import { createStage } from './stage.ts';
 
-/**
- * How long the test waits before the Go Live, in ms. The app ignores a Go Live on the phone that comes just after the
- * app's start or after a Stop.
- */
+/** The app ignores a Go Live on the phone that comes just after the app's start or after a Stop. */
 const CALM_MS = 15_000;
-/** How long after the phone's Go Live the test looks at the app, in ms. */
+/** How long after the phone's Go Live the test looks at the app. */
 const SETTLED_MS = 25_000;
 
 export interface PhoneGoLive {
-  /** Whether the app is still busy with an earlier start of OBS, so that the Go Live has to wait. */
+  /** Whether the Go Live has to wait, because the app is still busy with an earlier start of OBS. */
   readonly isInLine: boolean;
-  /** How long after the Go Live the phone turns the hidden OBS off again, in ms. Undefined if it stays on. */
+  /** How long after the Go Live the phone turns the studio off again. Undefined if the studio stays on. */
   readonly takenBackAfterMs?: number;
 }
 

@@ -1,30 +1,24 @@
-/**
- * Keeps track of the settings that the streamer changes on other devices, and of the time by which the app must have
- * read them from the service.
- */
+/** What the streamer changes on other devices, and by when the app must have read it from the service. */
 import { recordOf } from '#shared/outside-data.ts';
 import type { StudioStage } from './studio-stage.ts';
 
-/** The longest time that the app may need to read a changed setting from the service, in ms. */
+/** The longest time that the app may need to read a changed setting from the service. */
 const READ_MS = 16_000;
 
 export type Switch = 'endForEveryone' | 'relayOff' | 'studioOn';
 
 export class TurnedElsewhere {
-  /** When each setting was last on, in ms, or 0 if it was never on. */
+  /** When each setting was last on, or 0 if it was never on. */
   readonly #onAt = { endForEveryone: 0, relayOff: 0, studioOn: 0 };
   #answeringSince = 0;
-  /** When the streamer last used another device to end the broadcast, on the clock of `performance.now`. */
+  /** When another device last ended the broadcast, on the clock of `performance.now`. */
   #endedSince = -Infinity;
   /**
-   * Until this time, the app may ignore the streamer's latest order to end the broadcast, because the order looks like
-   * an outdated answer of the service.
+   * Until this time, the app may ignore the latest order to end the broadcast, because the order looks like an outdated
+   * answer of the service.
    */
   #doubtedUntil = 0;
-  /**
-   * The streamer's latest order from another device to end the broadcast, if the app still has to follow the order. The
-   * broadcast must be over at the time `by`.
-   */
+  /** The latest order to end the broadcast, if the app must still follow it. `by`: when the broadcast must be over. */
   #due: { readonly end: Switch; readonly by: number; isTold: boolean } | undefined;
 
   constructor(private readonly stage: StudioStage) {}
@@ -33,25 +27,22 @@ export class TurnedElsewhere {
     return this.stage.clock.awakeNow;
   }
 
-  /**
-   * The longest time until the app knows a setting that the streamer has changed, in ms. The service may report the
-   * change late.
-   */
+  /** The service may report a change late. */
   get readMs(): number {
     return READ_MS + this.stage.service.lagMs;
   }
 
-  /** The time since which the app has been able to read the service's answers. */
+  /** Since when the app has been able to read the service's answers. */
   get readableSince(): number {
     return this.stage.service.mood === 'answering' ? this.#answeringSince : this.#now;
   }
 
-  /** Notes that the service answers again, or that the app has been started again. */
+  /** The service answers again, or the app has been started again. */
   answersAnew(): void {
     this.#answeringSince = this.#now;
   }
 
-  /** Notes that this PC has a new owner, whose settings the app hasn't read yet. */
+  /** The app hasn't read the settings of this PC's new owner yet. */
   changeHands(): void {
     this.answersAnew();
     this.expectNoEnd();
@@ -69,7 +60,7 @@ export class TurnedElsewhere {
     return isOn[which];
   }
 
-  /** Returns for how long the service has been telling the app that this setting is off, in ms. */
+  /** For how long the service has been telling the app that this setting is off. */
   offMs(which: Switch): number {
     return this.#now - Math.max(this.#onAt[which], this.readableSince);
   }
@@ -83,10 +74,7 @@ export class TurnedElsewhere {
     this.#due = isNews ? { end, by: this.#now + this.readMs, isTold: false } : undefined;
   }
 
-  /**
-   * Stops expecting that the app follows an earlier order to end the broadcast, for example because the streamer has
-   * pressed Go Live since.
-   */
+  /** The app need no longer follow an earlier order to end the broadcast, for example because of a later Go Live. */
   expectNoEnd(): void {
     this.#due = undefined;
   }
@@ -95,10 +83,7 @@ export class TurnedElsewhere {
     return this.stage.service.account.toldSince >= this.#endedSince && this.#now >= this.#doubtedUntil;
   }
 
-  /**
-   * Returns `told` when the app learns that the streamer has ended the broadcast from another device. Returns `over`
-   * once the app has had enough time to end the broadcast.
-   */
+  /** `told`: the app learns that another device has ended the broadcast. `over`: the broadcast must be over now. */
   look(): 'told' | 'over' | undefined {
     for (const which of ['endForEveryone', 'relayOff', 'studioOn'] as const) {
       if (this.isOn(which)) this.#onAt[which] = this.#now;

@@ -1,7 +1,4 @@
-/**
- * Simulates the viewers of a platform or a relay. Notes the last picture that they saw, and every picture that they
- * couldn't play.
- */
+/** Simulates the viewers of a platform or a relay: what they saw last, and which pictures they couldn't play. */
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import type { MediaMessage } from '#platform/rtmp/media.ts';
 import { type AccountName, accountOf } from './paper-account.ts';
@@ -9,7 +6,7 @@ import type { PaperServer } from './paper-server.ts';
 import { numberOf, type Encoder, type Encoders, type Picture } from './sources.ts';
 
 export class Viewers {
-  /** The latest picture from one of the streamer's sources, and when it arrived. Cards don't count. */
+  /** The latest picture from one of the streamer's sources. Cards don't count. */
   latestLive: { readonly encoder: Encoder; readonly at: number } | undefined;
 
   constructor(
@@ -32,13 +29,13 @@ export class Viewers {
   }
 }
 
-/** Plays a stream as a viewer's player would, and finds pictures that can't be decoded. */
+/** Finds pictures that a viewer's player couldn't decode. */
 class Player {
   #header: Encoder | undefined;
   #shown: { readonly encoder: Encoder; readonly number: number } | undefined;
   #time = -1;
 
-  /** Takes the next message of the stream. Returns the reason if its picture can't be shown. */
+  /** Returns the reason if the picture can't be shown. */
   show(message: MediaMessage, encoder: Encoder): string | undefined {
     const { timestamp, isKeyframe, payload } = message;
     const timeBefore = this.#time;

@@ -1,7 +1,4 @@
-/**
- * Checks what viewers see during a simulated evening: nothing that the streamer hasn't asked for, no broken picture,
- * and no gap that is longer than the app needs.
- */
+/** Checks what viewers see: nothing that the streamer hasn't asked for, no broken picture, and no needless gap. */
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import { DEFAULT_RECONNECT_GRACE_SEC } from '#shared/irl/cards/connection-card.ts';
 import { listOf, recordOf } from '#shared/outside-data.ts';
@@ -11,37 +8,34 @@ import { GRACE_SEC, PLATFORMS, RELAYS, type Stage } from './stage.ts';
 import { HEARD_MS, type Streamer } from './streamer.ts';
 import { Viewers } from './viewers.ts';
 
-/** How long the app may take until a source that sends without a break is on air, in ms. */
+/** How long the app may take until a source that sends without a break is on air. */
 const SHOWN_AFTER_MS = 25_000;
-/** The longest time between two tries of the app to reach a platform or to read the list of platforms, in ms. */
+/** The longest time between two tries of the app to reach a platform or to read the list of platforms. */
 export const RETRY_MS = 65_000;
 
-/**
- * How much later than usual viewers may see a source, in ms, if a relay accepts the connection but takes no data. The
- * app tries such a relay twice.
- */
+/** How much later viewers may see a source if a relay takes no data. The app tries such a relay twice. */
 const RELAY_MS = 10_000;
 /**
- * How much later than usual viewers may see a source, in ms, if neither relay takes data. The app tries each relay for
- * 16 s before it sends to the platforms itself.
+ * How much later viewers may see a source if neither relay takes data. The app tries each relay for 16 s before it
+ * sends to the platforms itself.
  */
 const BOTH_RELAYS_MS = 33_000 - SHOWN_AFTER_MS;
 
 const DESTINATIONS = '/api/streaming/destinations';
-/** How long the app waits for a lost source before it shows a source of another size, in ms. */
+/** How long the app waits for a lost source before it shows a source of another size. */
 const OTHER_SIZE_MS = 30_000;
 
 const PULL_BACK_MS = 10_000;
-/** How long the program may keep the picture size of a source after the source has stopped sending, in ms. */
+/** How long the program may keep the size of a source that has stopped sending. */
 const SIZE_MS = 2 * GRACE_SEC * 1000;
-/** How long the app may take to end the broadcast after viewers have seen the card for its full time, in ms. */
+/** How long the app may take to end the broadcast after viewers have seen the card for its full time. */
 const CARD_MS = 10_000;
-/** How long the app may take after a Stop to send viewers everything that the stream delay still holds, in ms. */
+/** How long the app may take after a Stop to send viewers all that the stream delay still holds. */
 const DRAINED_MS = 60_000;
 
 const isShownNow = ({ latestLive }: Viewers) => latestLive !== undefined && steadyNow() - latestLive.at <= 2 * FRAME_MS;
 
-/** A source that the app could show to viewers now, and the time since which the app could show it. */
+/** A source that the app could show to viewers, and since when. */
 interface Showable {
   readonly feed: Feed;
   readonly since: number;
@@ -51,7 +45,7 @@ export class Watch {
   readonly #platforms: readonly Viewers[];
   readonly #relays: readonly Viewers[];
   readonly #wrongs: string[] = [];
-  /** For each platform, the time until which it is no fault if the app sends nothing to the platform. */
+  /** For each platform, until when it is no fault if the app sends nothing to it. */
   readonly #excusedUntil = new Map<string, number>();
   #showableNames = '';
   #showableNamesSince = 0;
@@ -61,10 +55,7 @@ export class Watch {
   /** When the app last had a source that it could show, whether viewers saw the source or not. */
   #showableAt = 0;
   #sourceConnectedAt = 0;
-  /**
-   * Whether the app had read from the service how long viewers should see the card, before all sources stopped sending.
-   * If not, the app shows the card for its default time.
-   */
+  /** Whether the app knew how long to show the card when the last source stopped sending. */
   #wasGraceKnown = false;
   #isSeenSinceGoLive = false;
   /**
@@ -72,7 +63,7 @@ export class Watch {
    * then not send the broadcast to the platforms itself.
    */
   #isLeftToRelay = false;
-  /** Since when all sources have been sending without a break. The time begins anew when a source comes or goes. */
+  /** Since when no source has come, gone, paused or changed its encoder. */
   #steadySince = 0;
   #steadyFeeds = '';
 
@@ -104,23 +95,21 @@ export class Watch {
     this.#relays = RELAYS.map(watch);
   }
 
-  /** Whether all viewers see one of the streamer's sources at the moment. */
+  /** Whether all viewers see one of the streamer's sources. */
   get isLit(): boolean {
     const turnedOn = this.#platforms.filter(({ name }) => this.stage.platforms.isOn(name));
     return (turnedOn.length > 0 && turnedOn.every(isShownNow)) || this.#relays.some(isShownNow);
   }
 
-  /**
-   * Whether the latest broadcast has already reached viewers, and nothing has happened that could end the broadcast.
-   */
+  /** Whether the latest broadcast has already reached viewers, and nothing has happened that could end it. */
   get hasBegun(): boolean {
     const litAt = Math.max(...[...this.#platforms, ...this.#relays].map(({ latestLive }) => latestLive?.at ?? 0));
     return this.streamer.isBroadcastDue && litAt > this.streamer.newFrom;
   }
 
   /**
-   * From now on, the app has its usual time plus `ms` milliseconds until the platform `host` must show a picture. If
-   * `host` isn't the name of a platform, this applies to all platforms.
+   * The app gets its usual time plus `ms` milliseconds until the platform `host` must show a picture. If `host` is no
+   * platform, all platforms are excused.
    */
   excuse(ms: number, host = ''): void {
     const excused = PLATFORMS.some((name) => name === host) ? [host] : PLATFORMS;
@@ -129,19 +118,14 @@ export class Watch {
     }
   }
 
-  /**
-   * Notes that the PC has slept. The app then gets more time to reach the platforms and to send viewers what the stream
-   * delay still holds.
-   */
+  /** After a sleep, the app gets more time to reach the platforms and to send what the stream delay still holds. */
   wake(): void {
-    // Notes which sources are connected at the end of the sleep, because they can disconnect as soon as the PC is
-    // awake.
+    // Looks at the sources first, because they can disconnect as soon as the PC is awake.
     this.#followAbsence();
     this.excuse(RETRY_MS);
     this.#undrainedAt = steadyNow();
   }
 
-  /** Returns a description of the first rule that the app has broken, or undefined. */
   check(): string | undefined {
     if (this.#wrongs[0]) return this.#wrongs[0];
     const { stage, streamer } = this;
@@ -153,8 +137,8 @@ export class Watch {
     this.#steadyFeeds = feeds;
     const { pid = 0 } = stage.pc.media ?? {};
     if (pid !== this.#mediaPid) {
-      // The media process has just started or ended. Viewers may see nothing for a while. If the process has ended, a
-      // stream delay that the streamer was just setting may get lost.
+      // The media process has just started or ended, so viewers may see nothing for a while. Its end can also lose a
+      // delay that the streamer was just setting.
       if (this.#mediaPid !== 0) streamer.delay.mayBeLost();
       streamer.mediaProcessDied();
       this.excuse(0);
@@ -177,8 +161,7 @@ export class Watch {
     const showable = this.#showable();
     const now = steadyNow();
     for (const { name, server, latestLive } of this.#platforms) {
-      // Whether the connection to this platform or to a relay is too slow for the broadcast. It is then no fault if the
-      // platform gets no picture, however long that lasts.
+      // While the line to the platform or to a relay is too slow for the broadcast, a missing picture is no fault.
       const isNarrow = [name, ...RELAYS].some((host) => stage.serverOf(host).linePace < 1);
       if (!stage.isReachable(name) || server.isStuck || isNarrow) this.excuse(0, name);
       if (!this.#canReadKey(name)) this.excuse(RETRY_MS, name);
@@ -194,8 +177,7 @@ export class Watch {
   #followSignIn(): void {
     const { service, isReachable, serverOf } = this.stage;
     const litAt = (viewers: readonly Viewers[]) => Math.max(0, ...viewers.map(({ latestLive }) => latestLive?.at ?? 0));
-    // Whether the app's settings say that a relay is on. Earlier pictures from a relay don't prove that, because the
-    // relay may have been turned off since.
+    // Earlier pictures from a relay don't prove that the relay is on: it may have been turned off since.
     const { enabled = false, hostname } = this.streamer.app?.streaming.shadow.cloudRelay ?? {};
     const isRelayOn = enabled && hostname !== undefined;
     if (!this.streamer.isBroadcastDue) this.#isLeftToRelay = false;
@@ -205,10 +187,7 @@ export class Watch {
     if (this.#isLeftToRelay && service.mood === 'signed out' && hasTrouble) this.excuse(RETRY_MS);
   }
 
-  /**
-   * Returns whether this PC itself sends the rest of a stopped broadcast to a platform that got the broadcast from a
-   * relay before. That would be a fault.
-   */
+  /** If a relay carried a broadcast, this PC must not send the rest of it to a platform after a Stop. */
   #movesAfterStop(host: string, { recordedAt }: Picture): boolean {
     const { isStopped, stoppedAt } = this.streamer;
     if (!isStopped || recordedAt > stoppedAt || !PLATFORMS.some((name) => name === host)) return false;
@@ -216,10 +195,7 @@ export class Watch {
     return litFor(this.#relays) > Math.max(stoppedAt, litFor(this.#platforms));
   }
 
-  /**
-   * Checks how long all sources have been gone. When the card has been shown long enough, the broadcast is over, and a
-   * source that comes back needs another Go Live.
-   */
+  /** Once the card has been shown long enough, the broadcast is over, and a lost source needs another Go Live. */
   #followAbsence(): void {
     const { streamer, stage } = this;
     const { goLivePressedAt, goLiveAnsweredAt } = streamer;
@@ -234,14 +210,13 @@ export class Watch {
       this.#showableAt = steadyNow();
       this.#wasGraceKnown = isGraceKnown;
     }
-    // Whether this PC merges the sources into one program. If a relay does so, the app can't know how long all sources
-    // have been gone, so the test doesn't count that time.
+    // If a relay merges the sources, the app can't know how long they have all been gone, so that time doesn't count.
     const isMergedHere = stage.studio.isStreaming || streamer.app?.streaming.shadow.runsLocalSwitcher === true;
     if (this.#feeds.some((feed) => feed) || !isMergedHere) this.#sourceConnectedAt = steadyNow();
-    // Notes when the streamer's OBS last began to stream, in case OBS has connected and left since the last check.
+    // OBS may have connected and left since the last check.
     const { hasArrived, startedAt } = this.stage.obs;
     if (hasArrived) this.#sourceConnectedAt = Math.max(this.#sourceConnectedAt, startedAt);
-    // Right after a Stop, viewers still see the stopped broadcast, so the test ignores that time.
+    // Right after a Stop, viewers still see the stopped broadcast.
     const newFrom = Math.max(goLiveAnsweredAt, streamer.stoppedAt + HEARD_MS);
     if (this.#sourceConnectedAt === steadyNow() || goLiveAnsweredAt >= this.#sourceConnectedAt)
       this.#isSeenSinceGoLive = litAt > newFrom;
@@ -254,18 +229,12 @@ export class Watch {
       streamer.stopped();
   }
 
-  /**
-   * Whether the app has read from the service how many seconds viewers see the card before the broadcast ends. Without
-   * this number, the app uses a default.
-   */
+  /** Whether the app has read how long to show the card before the broadcast ends. Until then, it uses a default. */
   get #isGraceKnown(): boolean {
     return this.stage.service.answers.get(RELAY_STATUS)?.includes('reconnectGraceSec') === true;
   }
 
-  /**
-   * Notes that the app has ended the broadcast of the hidden OBS without a Stop. That is a fault if the app still had a
-   * source to show.
-   */
+  /** The app has ended the studio's broadcast without a Stop. That is a fault if the app still had a source to show. */
   endedByItself(): void {
     if (this.streamer.goLive !== 'ordered' || this.streamer.isEndExpected) return;
     const isPullThere = this.stage.ffmpeg.canLaunch && steadyNow() - this.#pullEndedAt > PULL_BACK_MS;
@@ -274,10 +243,7 @@ export class Watch {
     this.streamer.mayEnd({ byItself: true });
   }
 
-  /**
-   * Returns the shortest delay with which a picture may reach viewers, in ms. After a source has left, its last
-   * pictures may come without a delay.
-   */
+  /** The shortest delay that a picture may have, in ms. The last pictures of a source that has left need no delay. */
   #leastMs(encoder: Encoder, { recordedAt }: Picture): number {
     const isSourceThere = this.#feeds.some((feed) => feed?.encoder === encoder);
     if (!isSourceThere || !this.streamer.isBroadcastDue) return 0;
@@ -290,15 +256,15 @@ export class Watch {
   }
 
   /**
-   * Notes that this PC no longer gets the phone's picture, although the phone still sends it. The app may then end the
-   * broadcast, as if the phone had stopped.
+   * The phone still sends its picture, but this PC no longer gets it. The app may then end the broadcast, as if the
+   * phone had stopped.
    */
   pullEnds(): void {
     this.#pullEndedAt = this.#steadySince = steadyNow();
     this.streamer.delay.programEnds();
   }
 
-  /** Whether the app can read the list of platforms from the service now, or has already read it. */
+  /** Also true if the app has already read the list of platforms. */
   #canReadDestinations(): boolean {
     const { mood, answers } = this.stage.service;
     const keys = PLATFORMS.map((id) => `${DESTINATIONS}/${id}/key`);
@@ -329,10 +295,7 @@ export class Watch {
     });
   }
 
-  /**
-   * Returns the streams that the app needs for each source that it may show now. A stream is undefined if its source
-   * isn't connected.
-   */
+  /** The streams that the app needs for each source that it may show now. Undefined if a stream isn't connected. */
   #needed(): Readonly<Record<string, readonly (Feed | undefined)[]>> {
     const { obs, phone, studio, service, isReachable, serverOf } = this.stage;
     const { irlWanted: isPhoneWanted, activeStreamPath = null } = this.streamer.app?.streaming.shadow ?? {};
@@ -340,24 +303,20 @@ export class Watch {
     const isPodMissing = relay.pod === true && !(relay.hostname && isReachable('pod') && !serverOf('pod').isStuck);
     if (isPodMissing) return {};
     const needed = { OBS: [obs.feed] };
-    // If the picture of the streamer's OBS is on air without the switcher, viewers can see no other source.
+    // The streamer's OBS is on air without the switcher, so viewers can see no other source.
     if (activeStreamPath?.startsWith('/live/')) return needed;
-    // Whether the phone has been live while both the hidden OBS and the broadcast were running. The hidden OBS may then
-    // show the phone's picture.
+    // If the phone has been live while both the studio and the broadcast were running, the studio may show its picture.
     const isPhoneComposed = phone.seenAt > Math.max(studio.startedAt, this.streamer.beganAt);
     if (studio.isStreaming) return { ...needed, studio: isPhoneComposed ? [studio.feed, phone.feed] : [studio.feed] };
     return relay.enabled !== true && isPhoneWanted ? { ...needed, phone: [phone.feed] } : needed;
   }
 
-  /**
-   * Returns how long viewers may have to wait for a source, in ms. They wait longer if the source's picture has another
-   * size than the program.
-   */
+  /** How long viewers may have to wait for this source, in ms. */
   #patienceWith({ encoder: { size, picturesPerGroup } }: Feed): number {
     const shown = [...this.#platforms, ...this.#relays].flatMap(({ latestLive }) => latestLive ?? []);
     const delayMs = this.streamer.delay.mostMs;
-    // Finds all sources that have sent a picture lately. The program may have the size of any of these sources, because
-    // the app sets the size before viewers see the first picture.
+    // The program may have the size of any source that has sent a picture lately, because the app sets the size before
+    // viewers see the first picture.
     const sent = this.stage.encoders.usedSince(steadyNow() - SIZE_MS - delayMs);
     const isOther = [...shown.map(({ encoder }) => encoder), ...sent].some((other) => other.size.width !== size.width);
     const { serverOf, ffmpeg } = this.stage;

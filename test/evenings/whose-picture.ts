@@ -5,15 +5,15 @@ import type { StudioStage } from './studio-stage.ts';
 export class WhosePicture {
   #shown: Origin | undefined;
   /**
-   * The source that viewers must see after the latest Go Live. Undefined if nobody can tell, for example because
-   * another source has come or gone since then.
+   * What viewers must see after the latest Go Live. Undefined if nobody can tell, for example because another source
+   * has come or gone since then.
    */
   #due: Origin | undefined;
-  /** Whether a Stop has taken the streamer's own OBS off air, although this OBS still sends its picture to the app. */
+  /** Whether a Stop has taken the streamer's OBS off air, although this OBS still sends its picture to the app. */
   #isObsStopped = false;
   /**
-   * Whether the streamer may have asked for the hidden OBS since the last Stop, for example with a Go Live. If so, the
-   * next Go Live may show the hidden OBS and not the streamer's own OBS.
+   * Whether the streamer may have asked for the studio since the last Stop, for example with a Go Live. If so, the next
+   * Go Live may show the studio and not the streamer's OBS.
    */
   #mayWantStudio = false;
 
@@ -23,7 +23,7 @@ export class WhosePicture {
     return this.#shown === origin;
   }
 
-  /** Whether the next Go Live certainly puts the streamer's own OBS on air again. */
+  /** Whether the next Go Live certainly puts the streamer's OBS on air again. */
   get isObsNext(): boolean {
     const { obs, ownObs, service } = this.stage;
     const isStudioNext = this.#mayWantStudio && ownObs.running > 0;
@@ -31,15 +31,12 @@ export class WhosePicture {
     return isWaiting && !isStudioNext && service.mood === 'answering';
   }
 
-  /**
-   * Notes a Stop. If the hidden OBS is running, the next Go Live can show the hidden OBS, even if viewers saw the
-   * streamer's own OBS before.
-   */
+  /** If the studio is running, the next Go Live can show it, even if viewers saw the streamer's OBS before. */
   stopped(): void {
     const { seen, clock, ownObs } = this.stage;
     const isSeen = seen().some(({ at }) => at === clock.awakeNow);
     if (isSeen) this.#isObsStopped = this.is('OBS') && ownObs.running === 0;
-    // A Stop before viewers have seen anything leaves the hidden OBS running, and the next Go Live shows it.
+    // A Stop before viewers have seen anything leaves the studio running, and the next Go Live shows it.
     this.#mayWantStudio &&= !isSeen;
   }
 
@@ -47,18 +44,14 @@ export class WhosePicture {
     this.#mayWantStudio = true;
   }
 
-  /**
-   * Forgets that a Stop has taken the streamer's own OBS off air. The test then no longer expects the next Go Live to
-   * put this OBS on air again.
-   */
+  /** The next Go Live then needn't put the streamer's OBS on air again. */
   obsBeginsAnew(): void {
     this.#isObsStopped = false;
   }
 
-  /** Notes a Go Live. `isSure` tells whether viewers will certainly see a picture after it. */
+  /** `isSure` tells whether viewers will certainly see a picture after this Go Live. */
   goLive(isSure: boolean): void {
-    // Whether Go Live certainly shows the source that viewers saw last: the hidden OBS, or the streamer's OBS if the
-    // phone isn't live.
+    // This Go Live certainly shows what viewers saw last: the studio, or the streamer's OBS while no phone is live.
     const isSame = this.is('the studio') || (this.isObsNext && !this.stage.phone.feed);
     if (!isSure) this.#shown = undefined;
     else if (isSame) this.#due = this.#shown;
@@ -69,10 +62,7 @@ export class WhosePicture {
     this.#due = undefined;
   }
 
-  /**
-   * Returns a description of the fault if viewers see the wrong source. `isSettled` tells whether the latest Go Live
-   * has had time to take effect.
-   */
+  /** `isSettled` tells whether the latest Go Live has had time to take effect. */
   look(isSettled: boolean): string | undefined {
     const { obs, studio, phone, clock, seen } = this.stage;
     const now = seen().find(({ at }) => at === clock.awakeNow)?.origin;

@@ -1,7 +1,4 @@
-/**
- * Remembers the latest value that the streamer has given to each setting of a scene, and other values that the test
- * accepts as well.
- */
+/** Remembers the value that the streamer last gave each setting of a scene, and which other values are correct. */
 import type { Scene } from '#shared/scene-schema/scene.ts';
 
 export type Device = 'OBS' | 'page' | 'phone';
@@ -11,40 +8,28 @@ interface Wish {
   readonly device: Device;
   readonly value: Value;
   readonly at: number;
-  /**
-   * Other values that are also correct. If two devices change a setting at the same moment, nobody can tell which was
-   * later.
-   */
+  /** Other correct values: if two devices change a setting at the same moment, nobody can tell which was later. */
   readonly others: readonly Value[];
   /**
-   * Values that the streamer chose shortly before the present value, on the same device. If the app misses the newest
-   * change, the service may keep one of these values.
+   * What the streamer chose shortly before on the same device. If the app misses the newest change, the service may
+   * keep one of these values.
    */
   readonly earlier: readonly Value[];
-  /**
-   * Whether it is possible that the app has never seen this change, for example because OBS crashed right after the
-   * change.
-   */
+  /** Whether the app may never have seen this change, for example because OBS crashed right after it. */
   readonly isUnseen?: true;
 }
 
-/** How long the app may take to notice a change in OBS while the streamer makes more changes, in ms. */
+/** How long the app may take to notice a change in OBS while the streamer makes more changes. */
 const UNSEEN_MS = 6000;
 /**
- * How long the app may take to notice that a source was hidden or muted, in ms. If OBS crashes later than that, the
- * next OBS must keep the source hidden or muted.
+ * How long the app may take to notice that a source was hidden or muted. If OBS crashes later than that, the next OBS
+ * must keep the source hidden or muted.
  */
 const UNSEEN_TOGGLE_MS = 200;
-/**
- * How long OBS may take to save a setting that the service doesn't store, in ms. If OBS crashes earlier, the change is
- * lost.
- */
+/** How long OBS may take to save a setting that the service doesn't store. An earlier crash of OBS loses the change. */
 const UNSAVED_MS = 11_000;
 const IN_OBS_ALONE: ReadonlySet<unknown> = new Set(['cropLeft', 'drawn', 'resolution', 'isHeard']);
-/**
- * How long the app may wait before it sends a setting to the service, in ms, if the streamer changes the setting again
- * and again.
- */
+/** How long the app may keep a setting from the service while the streamer changes it again and again. */
 const HELD_MS = 9000;
 
 export class Wishes {
@@ -52,8 +37,8 @@ export class Wishes {
   /** Changes that the test no longer checks. The app can still write them to the service later. */
   readonly #forgotten = new Map<string, Wish>();
   /**
-   * The latest time at which something kept the app from sending changes to the service, for example a failure of the
-   * service. The app then needs some seconds to send the changes that had to wait.
+   * When something last kept the app from sending changes to the service, for example a failure of the service. The app
+   * then needs some seconds to send the changes that had to wait.
    */
   troubledAt = 0;
 
@@ -73,7 +58,7 @@ export class Wishes {
     });
   }
 
-  /** Makes the test accept `value` for the setting `key`, besides the value that the streamer chose. */
+  /** Accepts `value`, too, besides the value that the streamer chose. */
   allow(key: string, value: Value): void {
     if (Number.isNaN(value)) return;
     const { others, ...wish } = this.#wishes.get(key) ?? {
@@ -87,8 +72,8 @@ export class Wishes {
   }
 
   /**
-   * Stops checking the newest changes in OBS, because the app may have missed them: all changes after the time `since`,
-   * and those made a few seconds before. Applies only to settings whose key begins with `keys`.
+   * The app may have missed changes in OBS after `since` or some seconds before, so the test no longer checks them.
+   * Applies only to settings whose key begins with `keys`.
    */
   loseSight(keys = '', since = Date.now()): void {
     for (const [key, wish] of this.#wishes) {
@@ -99,7 +84,7 @@ export class Wishes {
     }
   }
 
-  /** Notes that nobody can tell whether the latest change of this setting took effect. */
+  /** Nobody can tell whether the latest change of this setting took effect. */
   doubt(key: string): void {
     const wish = this.#wishes.get(key);
     if (wish) this.#wishes.set(key, { ...wish, isUnseen: true });
@@ -125,10 +110,7 @@ export class Wishes {
     return [...this.#wishes.keys()];
   }
 
-  /**
-   * Returns a description of the first change that got lost. `now` returns the present values of a setting, one for
-   * each copy of the source.
-   */
+  /** `now` returns the present values of a setting, one for each copy of the source. */
   lost(now: (key: string) => readonly Value[]): string | undefined {
     for (const [key, { device, value, others, isUnseen }] of this.#wishes) {
       const found = now(key);
@@ -138,15 +120,12 @@ export class Wishes {
     return undefined;
   }
 
-  /** Returns whether the service may still lack a change that the streamer has made on `device`. */
+  /** Whether the service may still lack a change that the streamer has made on `device`. */
   hasUnwritten(device: Device): boolean {
     return [...this.#wishes.values()].some((wish) => wish.device === device && this.#mayBeUnwritten(wish));
   }
 
-  /**
-   * Returns whether the setting was changed only seconds ago. If another device changes the setting now, either change
-   * may reach the service last.
-   */
+  /** Whether the setting was changed only seconds ago. If another device changes it now, either change may win. */
   isSameMoment(key: string): boolean {
     const wish = this.#wishes.get(key);
     return wish !== undefined && this.#mayBeUnwritten(wish);
@@ -165,8 +144,8 @@ function unseenMs(key: string): number {
   return key.endsWith(' visible') ? UNSEEN_TOGGLE_MS : UNSEEN_MS;
 }
 
-/** Returns the tag of a source: a word in its settings by which a test recognises it at the service and in OBS. */
+/** The tag of a source: a word in its settings by which a test recognises it at the service and in OBS. */
 export const tagOf = (thing: unknown) => /tag-\w+/.exec(JSON.stringify(thing) ?? '')?.[0] ?? '';
 
-/** Returns the sources of a scene that have this tag. There are several if the streamer has pasted a copy. */
+/** There are several if the streamer has pasted a copy. */
 export const sourcesOf = ({ sources }: Scene, tag: string) => sources.filter((source) => tagOf(source) === tag);
