@@ -1,4 +1,4 @@
-/** Simulates the service's data for an account, and keeps track of which data the app has read. */
+/** Simulates the service's data for an account, and notes which of them the app has read. */
 import { isDeepStrictEqual } from 'node:util';
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import { recordOf } from '#shared/outside-data.ts';
@@ -6,7 +6,7 @@ import { newState, type ServiceState } from '../../dev/service/routes.ts';
 
 export type AccountName = 'A' | 'B';
 
-/** By how much the data of one machine of the simulated service can be older than those of the other machine, in ms. */
+/** By how much the data of one machine of the service can be older than those of the other machine. */
 export const LONGEST_LAG_MS = 10_000;
 const NO_STATUS = { status: {}, since: -Infinity };
 const MARK_OF_B = '-of-B';
@@ -16,7 +16,7 @@ const KEYS = /("(?:key|fallbackKey|streamKey|studioKey|sessionKey)":"[^"]+)/g;
 interface DelayWish {
   readonly block: object;
   readonly since: number;
-  /** When the service first told the app that the streamer had set this delay. */
+  /** When the service first told the app of this delay. */
   toldAt?: number;
 }
 
@@ -28,34 +28,25 @@ export interface Known {
   readonly oldGoLive: object | undefined;
 }
 
-/**
- * Marks the stream keys of account B. Without the mark, nobody could tell the accounts apart, because both send to the
- * same servers.
- */
+/** Without the mark, nobody could tell the accounts apart, because both send to the same servers. */
 export const keyOf = (account: AccountName, key: string): string => (account === 'B' ? `${key}${MARK_OF_B}` : key);
 
-/** Returns the account whose stream key is part of an address. */
 export const accountOf = (address: string): AccountName => (address.includes(MARK_OF_B) ? 'B' : 'A');
 
 export class PaperAccount {
   readonly state: ServiceState;
-  /** Every status that the relay has had, with the time at which it was set. The latest status comes first. */
+  /** The latest status comes first. */
   #statuses: { readonly status: ServiceState['relayStatus']; readonly since: number }[];
-  /**
-   * The stream delays that the streamer has set on the phone, the latest first. The app reads them together with the
-   * relay's status.
-   */
+  /** The delays that the streamer has set on the phone, the latest first. The relay's status tells them to the app. */
   readonly #delays: DelayWish[] = [];
   /**
-   * Since when the app has certainly known the stream delay that was last set on the phone. Undefined if the app hasn't
-   * read this delay yet, and 0 if no delay was set on the phone.
+   * Since when the app has certainly known the delay that was last set on the phone. Undefined if the app hasn't read
+   * this delay yet, and 0 if no delay was set on the phone.
    */
   delayReadAt: number | undefined = 0;
-  /** The latest answer that the app got to each request for this account. The keys are the paths of the requests. */
+  /** The latest answer that the app got to each request, by the path of the request. */
   readonly answers = new Map<string, string>();
-  /**
-   * The time at which the service set the newest relay status that the app has read, measured with `performance.now`.
-   */
+  /** When the service set the newest relay status that the app has read, on the clock of `performance.now`. */
   toldSince = -Infinity;
 
   /** A Go Live that the streamer pressed on the phone while the app couldn't read it. The app must not carry it out. */
@@ -85,19 +76,19 @@ export class PaperAccount {
     this.#statuses = [{ status, since: -Infinity }];
   }
 
-  /** Notes that the app knows nothing about this account any more. */
+  /** The app knows nothing about this account any more. */
   isNewToApp(): void {
     this.answers.clear();
     this.toldSince = -Infinity;
     this.delayReadAt = this.isDelayAsked ? undefined : 0;
   }
 
-  /** Notes that the app may have missed what the service told it in the last `ms` milliseconds. */
+  /** The app may have missed what the service told it in the last `ms` milliseconds. */
   missLatest(ms: number): void {
     if (this.delayReadAt !== undefined && this.delayReadAt > steadyNow() - ms) this.delayReadAt = undefined;
   }
 
-  /** Notes that the app no longer knows the account's platforms, for example because the sign-in has expired. */
+  /** The app no longer knows the account's platforms, for example because the sign-in has expired. */
   forgetDestinations(): void {
     for (const path of this.answers.keys()) if (path.includes('/destinations')) this.answers.delete(path);
   }
@@ -107,10 +98,7 @@ export class PaperAccount {
     this.delayReadAt = undefined;
   }
 
-  /**
-   * Notes a Go Live that the streamer presses on the phone while the app can't read it. Like the service, keeps only the
-   * latest Go Live.
-   */
+  /** The streamer presses Go Live on the phone while the app can't read it. The service keeps only the latest press. */
   goLiveUnread(order: object, since: number): void {
     this.#oldGoLive = { order, since };
     const { remoteGoLive, ...status } = this.state.relayStatus;
@@ -121,22 +109,18 @@ export class PaperAccount {
     this.#oldGoLive = undefined;
   }
 
-  /** Stops reporting an old Go Live after the app has confirmed that it has read this Go Live. */
+  /** Once the app has confirmed that it has read an old Go Live, the service no longer reports this Go Live. */
   acknowledge(ack: unknown): void {
     if (recordOf(ack).since === recordOf(this.#oldGoLive?.order).since) this.forgetOldGoLive();
   }
 
-  /** Returns the data of the account as they were at the given time. */
   knownAt(time: number): Known {
     const { status, since } = this.#statuses.find((each) => each.since <= time) ?? NO_STATUS;
     const oldGoLive = this.#oldGoLive && this.#oldGoLive.since <= time ? this.#oldGoLive.order : undefined;
     return { status, since, delay: this.#delays.find((each) => each.since <= time), oldGoLive };
   }
 
-  /**
-   * Returns whether the app accepts the stream delay that the service reports. The app ignores a delay that is
-   * outdated, or that only looks outdated.
-   */
+  /** The app ignores a delay that is outdated, or that only looks outdated. */
   isNews(delay: DelayWish | undefined): boolean {
     return delay !== undefined && delay === this.#delays[0] && !this.isDelayAskedAgain;
   }
@@ -146,8 +130,8 @@ export class PaperAccount {
   }
 
   /**
-   * Whether the streamer has quickly returned to an earlier stream delay, for example from 13 s to 28 s and back to 13
-   * s. The app first mistakes that for an outdated answer of the service.
+   * Whether the streamer has quickly returned to an earlier delay, for example from 13 s to 28 s and back to 13 s. The
+   * app first mistakes that for an outdated answer of the service.
    */
   get isDelayAskedAgain(): boolean {
     const [latest, ...others] = this.#delays;

@@ -1,7 +1,4 @@
-/**
- * Simulates the clock and all timers. The clock jumps from one timer to the next, so that hours pass within seconds.
- * vitest's own fake timers would be much slower.
- */
+/** A simulated clock that jumps from one timer to the next, so that hours pass in seconds. vitest's is much slower. */
 import { vi } from 'vitest';
 import { steadyNow } from '#platform/os/steady-clock.ts';
 
@@ -49,26 +46,21 @@ class Timer {
 
 type Run = (...args: unknown[]) => void;
 
-/**
- * Lets the callbacks of settled promises run. `nextTick` does that much faster than a full turn of Node's event loop.
- */
+/** Lets the callbacks of settled promises run. `nextTick` does that much faster than a full turn of the event loop. */
 const settled = () => new Promise<void>((resolve) => process.nextTick(resolve));
 
 export class PaperClock {
-  /** The timers that are running. The timer that ends next comes first. */
+  /** The timer that ends next comes first. */
   #timers: Timer[] = [];
   #isStopped = false;
   #sleptMs = 0;
 
-  /**
-   * Starts the simulated clock. `wrap` is called with the callback of each new timer, and returns the function that
-   * runs in its place.
-   */
+  /** `wrap` gets the callback of each new timer, and returns the function that runs in its place. */
   constructor(now: number, wrap: (run: () => void) => () => void) {
     vi.useFakeTimers({ now, toFake: ['Date', 'performance'] });
     const timer = (run: Run, ms: number, isRepeated: boolean, args: unknown[]) => {
       const turn = () => {
-        // A timer can be cleared while its simulated process hangs. Its callback must not run after that.
+        // A timer can be cleared while its process hangs. Its callback must not run after that.
         if (created.isCleared) return;
         // A repeated timer runs again a full interval from now, even if the present run is late.
         if (isRepeated) created.refresh();
@@ -97,7 +89,7 @@ export class PaperClock {
     return this.#timers.length;
   }
 
-  /** The simulated time in ms, without the time in which the PC was asleep. */
+  /** Stands still while the PC sleeps. */
   get awakeNow(): number {
     return steadyNow() - this.#sleptMs;
   }
@@ -124,13 +116,13 @@ export class PaperClock {
     await new Promise((resolve) => nextTurn(resolve));
   }
 
-  /** Simulates that the PC sleeps: time passes, but no timer runs. Timers that end during the sleep run afterwards. */
+  /** Time passes, but no timer runs. Timers that end during the sleep run afterwards. */
   sleep(ms: number): void {
     this.#sleptMs += ms;
     vi.advanceTimersByTime(ms);
   }
 
-  /** Sets the PC's clock back. `performance.now` isn't affected, as on a real PC. */
+  /** `performance.now` isn't affected, as on a real PC. */
   putBack(ms: number): void {
     vi.setSystemTime(Date.now() - ms);
   }

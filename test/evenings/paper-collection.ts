@@ -1,11 +1,11 @@
-/** Describes a scene collection of the simulated OBS: the scenes that OBS saves together in one file. */
+/** A scene collection of the simulated OBS: the scenes that OBS saves together in one file. */
 import { isRecord, listOf, parseJson, recordOf } from '#shared/outside-data.ts';
 import type { ObsData } from '../../desktop/main/managed-obs/connection/obs-client.ts';
 
 export interface PaperInput {
   readonly kind: string;
   settings: ObsData;
-  /** Whether the sound of this input is on OBS's first audio track, which viewers hear. */
+  /** Whether this input is on OBS's first audio track, which viewers hear. */
   isOnStream: boolean;
 }
 
@@ -17,11 +17,11 @@ export interface PaperItem {
   transform: ObsData;
 }
 
-/** A scene or a group of items. OBS stores both in the same way. */
+/** A scene or a group of items, because OBS stores both in the same way. */
 export interface PaperScene {
   /** The number of the item that was added last. OBS never uses a number twice in a scene. */
   latestId: number;
-  /** The items of the scene, from the lowest layer to the highest. */
+  /** From the lowest layer to the highest. */
   items: PaperItem[];
 }
 
@@ -53,7 +53,7 @@ export const NEW_TRANSFORM: ObsData = {
   cropBottom: 0,
 };
 
-/** All audio tracks of OBS, one bit for each. Viewers hear the first track. */
+/** One bit for each audio track of OBS. Viewers hear the first track. */
 const ALL_TRACKS = 0b111111;
 const BOUNDS = ['OBS_BOUNDS_NONE', 'OBS_BOUNDS_STRETCH', 'OBS_BOUNDS_SCALE_INNER'];
 
@@ -102,10 +102,7 @@ function openedItem(saved: ObsData): PaperItem {
   };
 }
 
-/**
- * Returns the text of the file in which OBS saves a scene collection. The file lists the items of a group twice,
- * because older versions of OBS don't know groups.
- */
+/** OBS lists the items of a group twice, because its older versions don't know groups. */
 export function savedCollection(name: string, { program, inputs, scenes, groups }: PaperCollection): string {
   const saved = (id: string) => (entry: readonly [string, PaperScene]) => {
     const [sceneName, { latestId, items }] = entry;
@@ -142,7 +139,7 @@ export function openedCollection(text: string | undefined): PaperCollection {
       continue;
     }
     const saved = listOf(items).filter(isRecord);
-    // If the app has written an item without a number, OBS gives the item a number.
+    // OBS gives a number to each item that the app has written without a number.
     let latest = Number(latestId ?? 0);
     const own = saved.filter((item) => item.group_item_backup !== true);
     const all = own.map((item) => openedItem({ ...item, id: item.id ?? ++latest }));

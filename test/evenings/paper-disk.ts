@@ -1,13 +1,10 @@
-/**
- * Keeps the files of the simulated OBS in memory, with the simulated time as their date. All other files are on the
- * real disk.
- */
+/** Keeps the files of the simulated OBS in memory, dated by the simulated clock. All other files are on the disk. */
 import type fs from 'node:fs';
 import type promises from 'node:fs/promises';
 import { join } from 'node:path';
 
 export const OBS_FOLDER = '/paper/obs';
-/** Stands in for Windows' folder `%APPDATA%`, below which the streamer's own OBS stores its scenes. */
+/** Windows' folder `%APPDATA%`, in which the streamer's own OBS stores its scenes. */
 export const ROAMING_FOLDER = `${OBS_FOLDER}/roaming`;
 
 interface File {
@@ -54,10 +51,7 @@ const onPaper = {
 
 type Act = (path: string, ...others: never[]) => unknown;
 
-/**
- * Returns functions that read and write files. They use `paper` for the files of the simulated OBS, and `real` for all
- * other files.
- */
+/** `paper` serves the files of the simulated OBS, and `real` all other files. */
 function withPaper<Real extends object>(real: Real, paper: Readonly<Record<string, Act>>): Real {
   const both = Object.entries(paper).map(([name, act]) => {
     const other = (real as Readonly<Record<string, Act>>)[name] as Act;

@@ -1,7 +1,4 @@
-/**
- * Simulates an ffmpeg that reads a live stream and sends it on to another address. The test decides when the ffmpeg
- * crashes, is slow or hangs.
- */
+/** Simulates an ffmpeg that passes on a live stream. The test decides when the ffmpeg crashes, is slow or hangs. */
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import type { Ffmpeg, FfmpegExit, FfmpegOptions } from '#platform/os/ffmpeg.ts';
 import type { MediaMessage } from '#platform/rtmp/media.ts';
@@ -9,16 +6,16 @@ import { outside, thisProcess } from './paper-process.ts';
 import type { PaperServer, Publisher } from './paper-server.ts';
 
 export interface FfmpegWorld {
-  /** Returns the simulated server at an address such as "relay-a:1935". Returns undefined if there is none. */
+  /** The server at an address such as "relay-a:1935". */
   readonly serverAt: (host: string) => PaperServer | undefined;
   readonly canLaunch: () => boolean;
-  /** How long an ffmpeg needs until it begins to read, in ms. An ffmpeg needs the same time to end. */
+  /** How long an ffmpeg needs until it begins to read, and how long it needs to end. */
   readonly takesMs: () => number;
   readonly running: Set<PaperFfmpeg>;
 }
 
 const PROGRESS_MS = 1000;
-/** How long an ffmpeg that fetches the phone's picture waits for data, in ms. Then it gives up. */
+/** How long an ffmpeg that fetches the phone's picture waits for data before it gives up. */
 const READ_LIMIT_MS = 10_000;
 
 export class PaperFfmpeg implements Ffmpeg {
@@ -33,16 +30,14 @@ export class PaperFfmpeg implements Ffmpeg {
   #progress: NodeJS.Timeout | undefined;
   #silence: NodeJS.Timeout | undefined;
   #backlog: MediaMessage[] = [];
-  /**
-   * The newest picture or sound from the phone. The real ffmpeg sends it only when more comes, or when ffmpeg gives up.
-   */
+  /** The newest picture or sound from the phone. The real ffmpeg sends it only when more comes, or when it gives up. */
   #held: readonly MediaMessage[] = [];
   #bytes = 0;
-  /** The timestamp of the first picture or sound that this ffmpeg has read, in ms since the start of the stream. */
+  /** The timestamp of the first picture or sound that has come in. */
   #joinedMs: number | undefined;
-  /** The timestamp of the newest picture that this ffmpeg has received, in ms since the start of the stream. */
+  /** The newest timestamp that has come in. */
   #newestMs = 0;
-  /** The timestamp of the newest picture that this ffmpeg has sent, in ms since the start of the stream. */
+  /** The timestamp up to which the stream has been sent on. */
   #sentMs = 0;
   #sentAt = 0;
   #hasEnded = false;
@@ -64,7 +59,7 @@ export class PaperFfmpeg implements Ffmpeg {
     }
   }
 
-  /** How far the output is behind the input, in ms. 0 if nothing was sent yet. */
+  /** How far the output is behind the input. 0 if nothing was sent yet. */
   get lagMs(): number {
     return this.#bytes > 0 ? this.#newestMs - this.#sentMs : 0;
   }
@@ -81,7 +76,7 @@ export class PaperFfmpeg implements Ffmpeg {
     this.#endIn(1, { signal: 'SIGKILL' });
   }
 
-  /** Ends this ffmpeg at once, with the given exit code or signal. */
+  /** Unlike `quit`, `interrupt` and `kill`, this ends the ffmpeg at once. */
   end(how: Partial<FfmpegExit>): void {
     if (this.#hasEnded) return;
     this.#hasEnded = true;
@@ -131,8 +126,7 @@ export class PaperFfmpeg implements Ffmpeg {
     if (this.target.startsWith('rtmp:') && !this.#publisher) {
       this.#say("Input #0, flv, from 'a live stream'", 'Stream #0:0: Video: h264, 1280x720, 5 fps');
       const [, path] = splitAddress(this.target);
-      // The part after "?" is a secret that only the media process knows. After the end of that process, the secret is
-      // no longer valid.
+      // The part after "?" is a secret of the media process. Once that process has ended, the secret no longer counts.
       const name = this.owner.isAlive ? path : path.replace(/\?.*/, '');
       this.#publisher = to?.publish(name, () => this.end({ code: 1 }));
       if (!this.#publisher) return this.end({ code: 1 });
@@ -178,7 +172,7 @@ export class PaperFfmpeg implements Ffmpeg {
   }
 }
 
-/** Splits an RTMP address into the host with its port, and the path. */
+/** The host includes the port. */
 function splitAddress(url: string): [host: string, path: string] {
   const [, host = '', path = ''] = /^rtmp:\/\/([^/]+)(\/.*)$/.exec(url) ?? [];
   return [host, path];

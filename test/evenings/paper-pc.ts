@@ -1,7 +1,4 @@
-/**
- * Simulates the streamer's PC with its processes and ffmpegs, and the servers that it can reach. The app runs on it as
- * on a real PC.
- */
+/** Simulates the streamer's PC: its processes and ffmpegs, and the servers that it can reach. */
 import { PassThrough } from 'node:stream';
 import { deserialize, serialize } from 'node:v8';
 import { readConfig } from '#platform/os/config.ts';
@@ -20,14 +17,11 @@ import { PaperServer } from './paper-server.ts';
 export const INGEST = '127.0.0.1:1935';
 const MESSAGE_MS = 1;
 const START_MS = 300;
-/**
- * How long the media process continues after the main process has ended, in ms. It needs this time to end its
- * broadcast.
- */
+/** After the end of the main process, the media process still gets this time to end its broadcast. */
 const LAST_WORDS_MS = 2000;
 
 export interface PaperPcWorld {
-  /** The simulated servers that this PC can reach now, by host and port. */
+  /** The servers that this PC can reach now, by host and port. */
   readonly servers: ReadonlyMap<string, PaperServer>;
   readonly card: (size: CompositeCanvas) => readonly FlvTag[];
   readonly canLaunchFfmpeg: () => boolean;
@@ -37,11 +31,11 @@ export interface PaperPcWorld {
 export class PaperPc {
   readonly ffmpegs = new Set<PaperFfmpeg>();
   readonly preferences: { -readonly [Key in keyof Prefs]?: Prefs[Key] } = {};
-  /** The running media process of the app. Undefined if there is none. */
+  /** The app's media process, while it runs. */
   media: PaperProcess | undefined;
-  /** Whether another process uses the port on which the app receives the picture of OBS. */
+  /** Whether another program uses the port of the app's ingest. */
   isPortTaken = false;
-  /** Tells what the log of the streamer's OBS shows: whether OBS has connected because its streamer started a stream. */
+  /** What the log of the streamer's OBS shows: whether OBS has connected because the streamer started a stream. */
   hasStreamerStartedObs: () => boolean = () => false;
   readonly #processes = new Map<number, PaperProcess>();
   #ingest: PaperServer | undefined;
@@ -65,7 +59,7 @@ export class PaperPc {
     return process;
   }
 
-  /** Kills a process and the ffmpegs that it has started. The process itself may already have ended. */
+  /** Also kills the ffmpegs that the process has started, even if the process itself has already ended. */
   kill(pid: number): void {
     for (const ffmpeg of this.ffmpegs) if (ffmpeg.owner.pid === pid) ffmpeg.end({ signal: 'SIGKILL' });
     this.#processes.get(pid)?.end();
@@ -76,13 +70,13 @@ export class PaperPc {
     return new PaperFfmpeg(options, { serverAt: this.serverAt, canLaunch, takesMs, running: this.ffmpegs });
   }
 
-  /** Opens the server that receives the picture of OBS. Returns undefined while its port is in use. */
+  /** Undefined while the ingest's port is in use. */
   openIngest(): PaperServer | undefined {
     if (this.isPortTaken || this.#ingest) return undefined;
     const ingest = new PaperServer(thisProcess());
     this.#ingest = ingest;
-    // Called when the server is closed, and called a second time when the app's process ends. By then, `#ingest` may be
-    // a newer server, which must stay.
+    // Called when the server is closed, and again when the app's process ends. By then, `#ingest` may be a newer
+    // server, which must stay.
     ingest.onClose(() => this.#ingest === ingest && (this.#ingest = undefined));
     return ingest;
   }
@@ -118,7 +112,7 @@ export class PaperPc {
   };
 }
 
-/** Creates a connection between two processes. Keeps each message until the receiving process listens. */
+/** Keeps each message until the receiving process listens. */
 function connect(one: PaperProcess, other: PaperProcess): [Port, Port] {
   const createEnd = (owner: PaperProcess) => {
     let listener: ((message: unknown) => void) | undefined;

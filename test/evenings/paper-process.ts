@@ -1,4 +1,4 @@
-/** Simulates a process of the app, which can hang or end. All simulated processes run inside the test's own process. */
+/** Simulates the app's processes, which can hang or end. All of them run inside the test's own process. */
 import { AsyncLocalStorage } from 'node:async_hooks';
 import type { PaperPc } from './paper-pc.ts';
 
@@ -19,10 +19,7 @@ export class PaperProcess {
     return this.#isAlive;
   }
 
-  /**
-   * Runs `act` as a part of this process. If the process hangs, `act` runs after the process has stopped hanging. If
-   * the process has ended, `act` never runs.
-   */
+  /** Runs `act` as a part of this process: later if the process hangs, and never if the process has ended. */
   enter(act: () => void): void {
     if (!this.#isAlive) return;
     if (this.#waiting) this.#waiting.push(act);
@@ -39,7 +36,7 @@ export class PaperProcess {
     }, ms);
   }
 
-  /** Calls `listener` when this process ends. The listener runs as a part of the test, not of a simulated process. */
+  /** The listener runs as a part of the test, not of a simulated process. */
   onEnd(listener: () => void): void {
     if (this.#isAlive) this.#atEnd.push(listener);
     else outside(listener);
@@ -58,17 +55,12 @@ export function thisProcess(): PaperProcess {
   return process;
 }
 
-/**
- * Runs `act` as a part of the test, not of a simulated process. So `act` goes on even if such a process hangs or ends.
- */
+/** Runs `act` as a part of the test, so that `act` goes on even if a simulated process hangs or ends. */
 export function outside(act: () => void): void {
   current.run(undefined, act); // `current.exit` would have the same effect, but takes much longer.
 }
 
-/**
- * Returns a function that runs `act` in the simulated process that is active now, even if another process calls the
- * function.
- */
+/** The returned function runs `act` in the process that is active now, even if another process calls the function. */
 export function inThisProcess(act: () => void): () => void {
   const owner = current.getStore();
   return owner ? () => owner.enter(act) : act;

@@ -1,7 +1,4 @@
-/**
- * Simulates the part of the app that sends a stream to an RTMP server. It behaves like the real one, but needs no
- * network.
- */
+/** Simulates the app's RTMP client. It behaves like the real one, but needs no network. */
 import { LiveStream, type Reader } from '#platform/rtmp/live-stream.ts';
 import { MediaMessage, type MediaKind } from '#platform/rtmp/media.ts';
 import { forOwnPublisher } from '#platform/rtmp/own-publisher.ts';
@@ -18,7 +15,7 @@ export class PaperPushClient implements ProgramPublisher {
   #publisher: Publisher | undefined;
   #reader: Reader | undefined;
   #connecting: NodeJS.Timeout | undefined;
-  /** The messages since the last key frame. They are sent as soon as the server has accepted the stream. */
+  /** The messages since the last key frame, until the server has accepted the stream. */
   #held: MediaMessage[] = [];
 
   constructor(

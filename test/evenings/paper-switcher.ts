@@ -1,7 +1,4 @@
-/**
- * Simulates the app's switcher. The simulated switcher prefers source A to source B, and doesn't check whether a source
- * sends pictures.
- */
+/** Simulates the app's switcher. It prefers source A to source B, and doesn't check whether a source sends pictures. */
 import { every } from '#platform/os/every.ts';
 import { forOwnPublisher } from '#platform/rtmp/own-publisher.ts';
 import type { HostCalls, Remote } from '#protocol/engine-methods.ts';
@@ -22,7 +19,7 @@ export function createPaperSwitcher(
   host: Remote<HostCalls>,
   publish: (path: string, onClosed: () => void) => Publisher | undefined,
 ): SwitcherHost {
-  /** The sources that are connected, by their role "A" or "B". The value is the id of the source's stream. */
+  /** From the role of each connected source, "A" or "B", to the id of its stream. */
   const sources = new Map<string, string>();
   let session: AbortController | undefined;
   let shown: string | null = null;
