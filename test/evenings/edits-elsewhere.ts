@@ -1,7 +1,4 @@
-/**
- * Lists events of a simulated evening: the streamer changes scenes on the phone or in the app's window, and the service
- * fails in different ways.
- */
+/** The streamer changes scenes on the phone or in the app's window, and the service fails in different ways. */
 import type { Scene, SceneSource } from '#shared/scene-schema/scene.ts';
 import { writeScene } from '../../dev/service/scenes.ts';
 import { type EditsWorld, PAGES } from './edits-in-obs.ts';
@@ -12,7 +9,7 @@ import type { Events } from './play-events.ts';
 import type { Mood } from './scenes-stage.ts';
 import { sourcesOf, tagOf } from './wishes.ts';
 
-/** The states of the service in which the streamer can still change scenes on the phone. */
+/** The moods of the service in which the streamer can still change scenes on the phone. */
 const REACHABLE: ReadonlySet<Mood> = new Set<Mood>(['answering', 'slow', 'mute', 'vague', 'breaking off']);
 
 const place = { x: 0, y: 0, w: 300, h: 180, visible: true };
@@ -41,16 +38,10 @@ const isAlone = (scene: Scene, source: SceneSource) => sourcesOf(scene, tagOf(so
 
 export function onThePhone({ random, stage, watch, newNumber }: EditsWorld): Events {
   const { state, trouble, underWay } = stage;
-  /**
-   * Returns whether the simulated streamer may use the phone now. The service must have answered all requests of the
-   * app, because two changes at the same moment could overwrite each other.
-   */
+  /** Two changes at the same moment could overwrite each other, so the app must have no request under way. */
   const mayUsePhone = () => REACHABLE.has(trouble.mood) && underWay.size === 0;
   type Act = (sources: readonly SceneSource[], source: SceneSource, id: number) => unknown;
-  /**
-   * Returns an event in which the streamer uses the phone to change a source. By default, the event never picks a
-   * source that has copies in the scene.
-   */
+  /** By default, the event never picks a source that has copies in the scene. */
   const onPhone =
     (act: Act, isMeant = isAlone) =>
     () => {
@@ -98,7 +89,7 @@ export function onThePhone({ random, stage, watch, newNumber }: EditsWorld): Eve
         const others = sources.filter((each) => each !== source);
         const isLeft = others.some((each) => tagOf(each) === tagOf(source));
         watch.say('phone', `${id} ${tagOf(source)} there`, isLeft);
-        // How many copies of the source OBS has. The phone may not know all of them.
+        // OBS may have more copies of the source than the phone knows.
         const copies = Number(watch.wishes.get(`${id} ${tagOf(source)} copies`)?.value);
         if (isLeft || copies > 1) watch.oneIsTakenOutElsewhere(id, tagOf(source));
         return others;
@@ -122,22 +113,18 @@ export function onThePhone({ random, stage, watch, newNumber }: EditsWorld): Eve
 
 export function onThePage({ random, stage, watch }: EditsWorld): Events {
   const { handlers, trouble } = stage;
-  /**
-   * Returns an event in which the streamer presses a button in the app's window. The event is impossible while OBS is
-   * closed or opens another scene collection.
-   */
+  /** The event is impossible while OBS is closed or opens another scene collection. */
   const inStudio = (act: (id: number) => unknown) => () =>
     stage.obs()?.collection ? void act(random.pick(SCENES)) : false;
   return {
     'a toggle on the page': () => {
       const id = random.pick(SCENES);
-      // Whether the app's window still shows the source. The window doesn't show deleted sources.
+      // The app's window doesn't show deleted sources.
       const isThere = (source: SceneSource) => watch.wishes.get(`${id} ${tagOf(source)} there`)?.value !== false;
       const isMeant = ({ type }: SceneSource) => type === 'browser' || type === 'camera';
       const shown = watch.sceneAt(id).sources.filter((source) => isMeant(source) && isThere(source));
       const source = shown[random.int(0, shown.length - 1)];
-      // While the service refuses changes, the app's window would undo what the streamer changes. So the streamer
-      // changes nothing.
+      // While the service refuses changes, the app's window would undo them, so the streamer changes nothing.
       if (!source || trouble.mood === 'refusing' || stage.obs()?.collection === '') return false;
       watch.say('page', `${id} ${tagOf(source)} visible`, !source.visible);
       return void handlers['studio.setOverlay']({ id, sourceId: source.id, visible: !source.visible });

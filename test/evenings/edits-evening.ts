@@ -1,6 +1,6 @@
 /**
- * Simulates a streamer who changes scenes in OBS, in the app's window and on the phone, while OBS and the service fail.
- * In the end, no change may have got lost.
+ * The streamer changes scenes in OBS, in the app's window and on the phone, while OBS and the service fail. In the end,
+ * no change may have got lost.
  */
 import { isDeepStrictEqual } from 'node:util';
 import { errorText } from '#shared/error-text.ts';
@@ -79,7 +79,7 @@ export const playEditsEvening: Evening = async (random, clock, tell) => {
   for (; stage.obs()?.collection !== HOME; await pass(1000)) happens(GO_HOME);
   if (trouble.hasRefused) {
     await pass(QUIET_MS);
-    // Restarts OBS. The app then sends the service once more the changes that the service had refused.
+    // After a restart of OBS, the app sends the changes once more that the service had refused.
     happens('OBS starts again');
     trouble.hasRefused = false;
   }
