@@ -1,4 +1,4 @@
-/** Simulates evenings on which Go Live meets a hidden OBS that hangs, or that can't be started at all. */
+/** Go Live meets a hidden OBS that hangs, or that can't be started at all. */
 import type { Random } from '#shared/testing/random.ts';
 import { type App, startApp } from './app.ts';
 import type { Evening } from './evening.ts';
@@ -16,7 +16,6 @@ interface Evenings extends Stage {
   readonly pass: (ms: number) => Promise<void>;
 }
 
-/** Plays an evening until Go Live must have taken effect. Then viewers must see `expected`. */
 const playUntilSeen =
   (expected: Origin, prepare: (stage: Stage) => void, press: (evening: Evenings) => Promise<void>): Evening =>
   async (random: Random, clock: PaperClock) => {

@@ -1,6 +1,6 @@
 /**
- * Simulates a streamer who leaves home with the phone, drives through a tunnel or comes home. Checks what viewers see,
- * and how long the card stays.
+ * The streamer leaves home with the phone, drives through a tunnel or comes home. Checks what viewers see, and how long
+ * the card stays.
  */
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import { type App, startApp } from './app.ts';
@@ -9,7 +9,7 @@ import { FRAME_MS, type Origin } from './sources.ts';
 import { createStage, phoneUrlOf, PLATFORMS, type Stage } from './stage.ts';
 import { Viewers } from './viewers.ts';
 
-/** After this time without a new picture, a platform counts as off air, in ms. */
+/** After this time without a new picture, a platform counts as off air. */
 const OFF_AIR_MS = 10_000;
 
 const STEPS = {
@@ -30,9 +30,9 @@ const STEPS = {
 } satisfies Record<string, (stage: Stage, app: App) => unknown>;
 
 export interface Journey {
-  /** What happens, each time with the number of seconds until the next step. */
+  /** `seconds`: how long after this step the next step comes. */
   readonly steps: readonly (readonly [step: keyof typeof STEPS, seconds: number])[];
-  /** What viewers see, each time with the highest number of seconds that it may last. */
+  /** `seconds`: how long viewers may see this at most. */
   readonly seen: readonly (readonly [what: Origin | 'nothing', seconds?: number])[];
 }
 

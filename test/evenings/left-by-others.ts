@@ -1,4 +1,4 @@
-/** Checks that viewers see nothing of the previous account after another account has taken over this PC. */
+/** After another account has taken over this PC, viewers must see nothing of the previous account. */
 import { accountOf } from './paper-account.ts';
 import type { SignIns } from './sign-ins.ts';
 import type { StudioJudge } from './studio-judge.ts';
@@ -11,8 +11,7 @@ export function leftByOthers(stage: StudioStage, signIns: SignIns, judge: Studio
   for (const { origin, account } of onAir) {
     if (account !== owner) return `${origin} is shown to the viewers of ${account}, not of ${owner}`;
     if (origin === 'the studio' && !signIns.isNew(ownObs)) return 'the studio of the last account is on air';
-    // Whether nobody has pressed Go Live for the present account. If the previous account's OBS is still sending,
-    // viewers must not see it then.
+    // The previous account's OBS may still be sending. Viewers must not see it before the new account's Go Live.
     const isUnasked = judge.isOver && !judge.isEnding;
     if (origin === 'OBS' && isUnasked && !signIns.isNew(obs)) return 'an OBS of the last account is on air';
   }

@@ -1,7 +1,4 @@
-/**
- * Simulates a Go Live at a difficult moment, for example just after the relay was turned off. Viewers must see the
- * picture.
- */
+/** A Go Live at a difficult moment, for example just after the relay was turned off. Viewers must see the picture. */
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import { startApp } from './app.ts';
 import type { Evening } from './evening.ts';
@@ -22,15 +19,9 @@ export interface OtherWay {
   readonly isRelayUntold?: boolean;
   /** Whether the service answers so slowly that a Go Live doesn't wait for the answer. */
   readonly isServiceSlow?: boolean;
-  /**
-   * Whether the streamer first presses "End for everyone" on another device, and then goes live through the cloud
-   * studio, which is a machine of the service.
-   */
+  /** Whether there is an "End for everyone" on another device first, and then a Go Live through the cloud studio. */
   readonly isEnded?: boolean;
-  /**
-   * How the service behaves after the app has changed a setting there. Some time after the Go Live, the service works
-   * normally again.
-   */
+  /** How the service behaves from the app's first change of a setting there until some time after the Go Live. */
   readonly moodAfterwards?: ServiceMood;
 }
 
@@ -71,8 +62,7 @@ export const playOtherWayEvening =
     phone.goLive();
     await pass(30_000);
     if (isLive) app.ask('golive.start', {});
-    // Before a Go Live on the studio pane, the test turns the hidden OBS off. The app then has to start the hidden OBS,
-    // and reads the service's status in the meantime.
+    // The app then has to start the studio for the Go Live, and reads the service's status in the meantime.
     if (goLiveOn === 'the studio pane') app.ask('studio.stop', undefined);
     await pass(10_000);
     if (isServiceSlow) service.mood = 'slow';

@@ -1,6 +1,6 @@
 /**
- * Simulates a broadcast during which the service and its relays fail together. The platforms can still be reached, so
- * the app must send to them directly.
+ * The service and its relays fail together during a broadcast. The platforms can still be reached, so the app must send
+ * to them directly.
  */
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import { startApp } from './app.ts';
@@ -13,10 +13,7 @@ import { RETRY_MS } from './watch.ts';
 
 const OUTAGES = ['failing', 'silent', 'breaking off', 'closed for a moment'] as const satisfies ServiceMood[];
 const DARK_MS = 3000;
-/**
- * How long the app may take until it sends to the platforms directly, in ms. It needs 15 s to notice each relay that
- * takes no more data.
- */
+/** How long the app may take to send to the platforms directly. It takes 15 s to notice a relay that reads no data. */
 const MOVED_MS = 50_000;
 
 export const playOutageEvening: Evening = async (random, clock, tell) => {

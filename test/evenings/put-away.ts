@@ -1,5 +1,5 @@
 /**
- * Makes the streamer hide sources, mute sounds and switch scenes in the app's hidden OBS. Even after a crash, viewers
+ * Lets the streamer hide sources, mute sounds and switch scenes in the app's hidden OBS. Even after a crash, viewers
  * must not see or hear what the streamer has hidden or muted.
  */
 import type { Random } from '#shared/testing/random.ts';
@@ -9,10 +9,7 @@ import type { Events } from './play-events.ts';
 import type { StudioJudge } from './studio-judge.ts';
 import type { StudioStage } from './studio-stage.ts';
 
-/**
- * These events can happen on every evening of the test in which the streamer hides and mutes sources. Other events can
- * happen only on some of these evenings.
- */
+/** What can happen on every evening on which the streamer hides and mutes sources. Other events happen only on some. */
 export const PUT_AWAY = [
   'a source is hidden',
   'a sound is muted',
@@ -24,25 +21,16 @@ export const PUT_AWAY = [
   'the app is killed',
 ];
 
-/** The app makes OBS save each change within this time, in ms. If OBS saves slowly, the app may take longer. */
+/** The app makes OBS save each change within this time. If OBS saves slowly, the app may take longer. */
 const UNSAVED_MS = 10_000;
-/**
- * After OBS has saved its scenes, the app waits this many times as long as the save took. Only then does the app make
- * OBS save again.
- */
+/** After OBS has saved its scenes, the app waits this many times as long as that took before it lets OBS save again. */
 const REST = 30;
-/** How long the app may take to notice a change in OBS, in ms. */
+/** How long the app may take to notice a change in OBS. */
 const MOMENT_MS = 100;
-/**
- * For how long the app may blame a new scene if OBS crashes, in ms. The time begins when the streamer switches to that
- * scene.
- */
+/** For how long after a switch to a new scene the app may blame that scene if OBS crashes. */
 const UNPROVEN_MS = 5000 + MOMENT_MS;
 
-/**
- * What viewers could see and hear from `since` until the next change: the scene on air, and everything that was neither
- * hidden nor muted.
- */
+/** What viewers could see and hear from `since` until the next change. `open`: what was neither hidden nor muted. */
 interface State {
   readonly since: number;
   readonly program: string;
@@ -53,11 +41,11 @@ export class PutAway {
   readonly #states: State[] = [];
   #obs: PaperObsProgram | undefined;
   #beganAt = 0;
-  /** The latest time at which `#obs` was running and didn't hang. */
+  /** When `#obs` was last running and didn't hang. */
   #aliveAt = 0;
-  /** Everything that the streamer changed in OBS before this time is saved on the disk. */
+  /** All changes that the streamer made before this time are saved on the disk. */
   #savedUntil = 0;
-  /** Whether the app started the latest OBS with another scene than viewers saw before, because OBS had crashed. */
+  /** Whether the latest OBS was started with another scene than viewers saw before, because OBS had crashed. */
   #hasOtherScene = false;
   /** Whether OBS had already crashed before the latest OBS was started, and hasn't run for long since that crash. */
   #hasDiedBefore = false;
@@ -127,10 +115,7 @@ export class PutAway {
     this.#states.push({ since: this.#now, program, open });
   }
 
-  /**
-   * Checks what viewers see after the app has started OBS again. What the streamer had hidden or muted must stay so,
-   * and a scene that the streamer had left must not come back.
-   */
+  /** What the streamer had hidden or muted must stay so, and a scene that the streamer had left must not come back. */
   #begin(obs: PaperObsProgram): void {
     if (obs === this.#obs) return; // OBS wasn't started again. It has only begun to send its picture again.
     const { saveMs } = this.stage.ownObs.habits;
@@ -150,7 +135,7 @@ export class PutAway {
 
   #compare({ app, goesOn, failedStarts, scenes }: PaperObsProgram): string | undefined {
     const saved = this.#statesSince(this.#savedUntil);
-    // As long as the app runs, it remembers every change that it has seen in OBS, even if OBS hasn't saved the change.
+    // As long as the app runs, it remembers every change that it has seen in OBS, even if OBS hasn't saved it.
     const seen = this.#statesSince(this.#aliveAt - MOMENT_MS);
     const known = app === this.#obs?.app ? seen : saved;
     const [first] = saved;
@@ -159,7 +144,7 @@ export class PutAway {
     if (back !== undefined) return `the streamer had put this away: ${back}`;
     const gone = [...first.open].find((thing) => !scenes.open.has(thing) && saved.every(({ open }) => open.has(thing)));
     if (gone !== undefined) return `the streamer had not put this away: ${gone}`;
-    // Whether the app may blame the latest scene for the crash of OBS. The next OBS can then show an earlier scene.
+    // If the app blames the latest scene for the crash of OBS, the next OBS can show an earlier scene.
     const mayBlameScene = failedStarts > 0 || this.#states.at(-1)?.program === DEADLY;
     const shown = mayBlameScene ? this.#statesSince(this.#aliveAt - UNPROVEN_MS) : seen;
     const expected = [...shown.map(({ program }) => program), this.#sceneBeforeDeaths(failedStarts)];
@@ -168,17 +153,14 @@ export class PutAway {
   }
 
   /**
-   * Whether the OBS that has crashed may have shown a replacement scene. If OBS fails twice to start with a scene, the
-   * app can start OBS with a replacement. If OBS soon crashes again, the app returns to the original scene.
+   * If OBS fails twice to start with a scene, the app can start OBS with a replacement scene. If OBS soon crashes
+   * again, the app returns to the original scene.
    */
   get #wasReplacement(): boolean {
     return (this.#obs?.failedStarts ?? 0) >= 2 && this.#aliveAt - this.#beganAt < UNPROVEN_MS;
   }
 
-  /**
-   * Returns the scene that was on air before the latest scene, if the app may go back to it. The app does that after
-   * OBS has crashed twice, or has failed twice to start, with the latest scene.
-   */
+  /** After two crashes or two failed starts with the latest scene, the app may go back to the scene before it. */
   #sceneBeforeDeaths(failedStarts: number): string | undefined {
     const mayLeaveScene = this.#hasDiedBefore || this.#hasOtherScene;
     const hasDiedSoon = mayLeaveScene && this.#aliveAt - this.#beganAt < UNPROVEN_MS;

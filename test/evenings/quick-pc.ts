@@ -24,10 +24,7 @@ export class QuickPc extends PaperPc {
     this.#ffmpegs = createPaperFfmpegs({ canLaunch: world.canLaunchFfmpeg, endsAfterMs: world.ffmpegTakesMs });
   }
 
-  /**
-   * Returns which source this PC is sending to `host`, and for which account. Returns undefined if it sends nothing
-   * there.
-   */
+  /** Undefined if this PC sends nothing to `host`. */
   sentTo(host: string): { readonly origin: Origin; readonly account: AccountName } | undefined {
     const isSent = ({ isTold, output }: { isTold: boolean; output: string }) =>
       !isTold && output.includes(`//${host}:`);
@@ -38,8 +35,7 @@ export class QuickPc extends PaperPc {
   }
 
   override startFfmpeg(options: FfmpegOptions): Ffmpeg {
-    // The ffmpeg that fetches the phone's picture passes on simulated video. All other simulated ffmpegs only start and
-    // end.
+    // Only the ffmpeg that fetches the phone's picture passes on video. All others only start and end.
     if (options.args.includes('-rw_timeout')) return super.startFfmpeg(options);
     const owner = thisProcess();
     const onExit: FfmpegOptions['onExit'] = (exit) => owner.enter(() => options.onExit(exit));

@@ -1,6 +1,6 @@
 /**
- * Simulates an evening on which the streamer often quits the app and starts it again. The streamer's OBS connects again
- * by itself: a stopped or long interrupted stream must stay off air, and viewers must see every new stream.
+ * The streamer often quits the app and starts it again, while the streamer's OBS connects again by itself. A stopped or
+ * long interrupted stream must stay off air, and viewers must see every new stream.
  */
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import { LONGEST_OBS_PAUSE_MS } from '#shared/ingest/local-ingest.ts';
@@ -32,11 +32,11 @@ export const playRestartsEvening: Evening = async (random, clock, tell) => {
   let app: App | undefined;
   /** The number of the latest stream that the streamer has started in OBS. */
   let stream = 0;
-  /** The stream that must not be on air, and the time from which on viewers must not see it. */
+  /** From the time `from` on, viewers must not see this stream. */
   let unasked = { stream: 0, from: 0 };
-  /** The time by which viewers must see the latest stream. Undefined if they needn't see it. */
+  /** By when viewers must see the latest stream. Undefined if they needn't see it. */
   let dueAt: number | undefined;
-  /** The time from which on viewers must not see the card. */
+  /** From when on viewers must not see the card. */
   let cardOverAt = Infinity;
   let connectedAt = 0;
   let seenAt = 0;

@@ -47,9 +47,7 @@ export class Streamer {
   goLiveAnsweredAt = 0;
   /** Whether the streamer's OBS may be on air without a Go Live, for example after "Start streaming" in this OBS. */
   #isObsAllowed = false;
-  /**
-   * Whether the latest Go Live put only the streamer's OBS on air, and so doesn't count for the phone or the studio.
-   */
+  /** Whether the latest Go Live put only the streamer's OBS on air, and so doesn't count for the phone or studio. */
   #isObsReleased = false;
   #mayEnd = false;
   /** Whether the streamer's OBS may go back on air without a Go Live after the app has ended the present broadcast. */

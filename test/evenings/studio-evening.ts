@@ -1,4 +1,4 @@
-/** Simulates an evening on which the app runs its hidden OBS. Viewers must see the hidden OBS only after a Go Live. */
+/** An evening on which the app runs its hidden OBS. Viewers must see the hidden OBS only after a Go Live. */
 import type { Evening } from './evening.ts';
 import { leftByOthers } from './left-by-others.ts';
 import { createEvents } from './play-events.ts';
@@ -11,7 +11,7 @@ import { createStudioStage } from './studio-stage.ts';
 
 const EVENTS = 12;
 const PAUSES_MS = [0, 200, 1000, 5000, 20_000, 40_000] as const;
-/** How long the app may wait for an answer of the service before it gives up, in ms. */
+/** How long the app may wait for an answer of the service before it gives up. */
 const QUIET_MS = 35_000;
 const QUIT_MS = 10_000;
 
@@ -68,10 +68,7 @@ const createEvening =
         if (wrong !== undefined) throw new Error(wrong);
       }
     };
-    /**
-     * Waits until viewers see the broadcast, or until the app has refused the Go Live for a good reason. If that takes
-     * too long, the test fails.
-     */
+    /** Also ends when the app refuses the Go Live for a good reason. If it takes too long, the judge finds a fault. */
     const passUntilOnAir = () => pass(Infinity, () => !judge.isDark || !judge.isLiveDue);
 
     for (const origin of ['OBS', 'the phone'] as const) stage.sizes[origin] = random.pick(SIZES);
@@ -114,12 +111,7 @@ const createEvening =
   };
 
 export const playStudioEvening = createEvening(false);
-/**
- * Simulates an evening with the hidden OBS but with hardly any video and sound, so that the test can play many more
- * evenings.
- */
+/** Has hardly any video and sound, so that the test can play many more evenings. */
 export const playQuickStudioEvening = createEvening(true);
-/**
- * Simulates an evening on which the streamer hides and mutes sources, and on which OBS and the app crash now and then.
- */
+/** The streamer hides and mutes sources, and OBS and the app crash now and then. */
 export const playPutAwayEvening = createEvening(true, PUT_AWAY);

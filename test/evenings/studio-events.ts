@@ -1,4 +1,4 @@
-/** Lists events that can happen on a simulated evening on which the app runs its hidden OBS. */
+/** What can happen on a simulated evening on which the app runs its hidden OBS. */
 import { recordOf } from '#shared/outside-data.ts';
 import type { Random } from '#shared/testing/random.ts';
 import type { ServiceState } from '../../dev/service/routes.ts';
@@ -20,12 +20,10 @@ const CLOUD_STUDIO: readonly [Answer, ...Answer[]] = [
   { status: 409, body: { error: 'input_busy', owner: 'phone' } },
 ];
 
-/** Returns the events in which the streamer presses a button of the app on this PC. */
 export function pressesHere(random: Random, { service, phone }: StudioStage, judge: StudioJudge): Events {
   const press = (isSure: () => boolean, channel: 'golive.start' | 'studio.start', argument: object) => () =>
     judge.inApp(({ ask }) => ask(channel, argument, judge.goLive(isSure())));
-  // Whether Go Live certainly puts the streamer's OBS on air. The app may refuse a Go Live while a broadcast is still
-  // on.
+  // The app may refuse a Go Live while a broadcast is still on.
   const isObsNext = () => judge.picture.isObsNext && judge.app?.streaming.isBroadcasting === false;
   const goLive = press(() => judge.isStudioNext || isObsNext(), 'golive.start', {});
   const isCloudStudioNext = () => {
@@ -84,10 +82,7 @@ export function pressesHere(random: Random, { service, phone }: StudioStage, jud
   };
 }
 
-/**
- * Returns the events in which the streamer presses a button on the phone or in the web app. The app learns of them from
- * the service.
- */
+/** The streamer presses a button on the phone or in the web app, and the app learns of it from the service. */
 export function pressesElsewhere(random: Random, stage: StudioStage, judge: StudioJudge): Events {
   const { phone, service, platforms } = stage;
   let commands = 0;
@@ -141,7 +136,7 @@ export function delayEvents(random: Random, { service }: StudioStage, judge: Stu
     judge.inApp(({ ask }) => {
       judge.interrupt();
       const argument = { sec: chooseSec(), opts: { jumpCutConfirmed: true } };
-      // Ignores that the request fails, because the media process may crash before it answers.
+      // The media process may crash before it answers.
       const onCrash = () => {};
       ask('delay.set', argument, () => {}, onCrash);
     });
@@ -220,7 +215,6 @@ export function troubles(random: Random, stage: StudioStage, judge: StudioJudge)
   };
 }
 
-/** Returns the events that concern the app, the PC and its clock. */
 export function pcEvents(random: Random, stage: StudioStage, judge: StudioJudge): Events {
   const { pc, service, ownObs, clock, phone } = stage;
   return {
@@ -244,7 +238,7 @@ export function pcEvents(random: Random, stage: StudioStage, judge: StudioJudge)
   };
 }
 
-/** Makes the given events impossible while another account is signed in, because the app doesn't learn of them then. */
+/** While another account is signed in, the app doesn't learn of these events, so they are impossible then. */
 const whileSignedIn = (service: PaperService, events: Events): Events =>
   Object.fromEntries(
     Object.entries(events).map(([name, event]) => {
