@@ -16,7 +16,7 @@ const PRESS_MS = 1500;
 const HEARD_MS = 100;
 const FRAME_W = 1920;
 export const RESOLUTION = 'all tag-cam resolution';
-/** Whether viewers hear the webcam's sound. */
+/** The key in `wishes` for whether viewers hear the webcam's sound. */
 export const IS_HEARD = 'all tag-cam isHeard';
 /** How long OBS and the app need to open another scene collection. */
 const OPENED_MS = 300;
@@ -96,7 +96,6 @@ export class EditsWatch {
     this.wishes.say(device, key, value);
   }
 
-  /** Whether at least one scene in OBS still has its webcam. */
   get #isWebcamKept(): boolean {
     const { scenes } = this.stage.obs() ?? {};
     return SCENES.some((id) => scenes?.has(obsName(id)) && this.wishes.get(`${id} tag-cam there`)?.value !== false);
@@ -183,9 +182,9 @@ export class EditsWatch {
     const input = this.stage.obs()?.inputs.get(item.input);
     const { boundsType, boundsWidth, boundsHeight, cropLeft, scaleX } = item.transform;
     const hasBox = boundsType !== 'OBS_BOUNDS_NONE';
-    // When the app builds the scene, it resizes a web page that is larger or smaller than its frame.
+    // When the app builds the scene, it changes the size of a web page that doesn't fit its frame.
     const isFitted = input?.kind !== 'browser_source' || isDeepStrictEqual(sizeOf(input), [boundsWidth, boundsHeight]);
-    // When the app builds the scene, it resizes a scaled page with alerts, but cuts off as many pixels as before.
+    // The app then also resizes a scaled page with alerts, but cuts off as many pixels as before, so its width changes.
     const isCutAnew = tag.startsWith('tag-alerts') && cropLeft !== 0 && scaleX !== 1;
     const width = drawnWidth(item, input);
     const key = `${id} ${tag} drawn`;

@@ -10,9 +10,9 @@ import type { Events } from './play-events.ts';
 import { FRAME_MS } from './sources.ts';
 import { HANG_MS, PLATFORMS, RELAYS, type Stage } from './stage.ts';
 
-/** From this lag on, the app has to warn the streamer. */
+/** If a platform gets the broadcast this late, the app has to warn the streamer. */
 const LATE_MS = 12_000;
-/** Up to this lag, a platform counts as in time, and the app has to take its warning back. */
+/** If a platform gets the broadcast no later than this, the app has to take its warning back. */
 const IN_TIME_MS = 1000;
 /** How long the app may take to warn the streamer. Each of its two processes can hang once in that time. */
 const TOLD_MS = 4000 + 2 * HANG_MS;

@@ -129,7 +129,7 @@ export class PaperObs {
     this.end();
   }
 
-  /** OBS crashes, and saves nothing. */
+  /** Nothing is saved, as in a crash. */
   end(): void {
     this.#connection.abort();
   }
@@ -366,7 +366,6 @@ export class PaperObs {
     return input;
   }
 
-  /** Finds the item in a scene or in a group. */
   #item(sceneName: unknown, id: unknown, refuse: (code: number) => ObsRefusal) {
     const scene = this.groups.get(String(sceneName)) ?? this.#scene(sceneName, refuse);
     const item = scene.items.find((each) => each.id === id);

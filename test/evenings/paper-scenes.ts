@@ -206,7 +206,6 @@ export class PaperScenes {
     this.#later(CLOCK_MS, () => this.#tick());
   }
 
-  /** Calls `act` only if OBS still runs then. */
   #later(ms: number, act: () => void): NodeJS.Timeout | undefined {
     let timer: NodeJS.Timeout | undefined;
     outside(() => (timer = setTimeout(() => this.runs() && act(), ms)));

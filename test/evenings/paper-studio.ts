@@ -65,7 +65,6 @@ export class PaperStudio {
     return this.#latest?.isUp && !this.#latest.hangs ? this.#latest : undefined;
   }
 
-  /** OBS ends at once. */
   die = (): boolean => this.#latest?.end() ?? false;
   /** OBS neither answers nor sends a picture, but keeps running. */
   hang = (): boolean => this.#latest?.hang() ?? false;

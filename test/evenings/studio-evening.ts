@@ -68,7 +68,7 @@ const createEvening =
         if (wrong !== undefined) throw new Error(wrong);
       }
     };
-    /** Also ends when the app refuses the Go Live for a good reason. If it takes too long, the judge finds a fault. */
+    /** Also ends if the app refuses the Go Live for a good reason. The judge ends a wait that takes too long. */
     const passUntilOnAir = () => pass(Infinity, () => !judge.isDark || !judge.isLiveDue);
 
     for (const origin of ['OBS', 'the phone'] as const) stage.sizes[origin] = random.pick(SIZES);

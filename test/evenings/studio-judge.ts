@@ -286,7 +286,7 @@ export class StudioJudge {
     if (!this.app || isAtOnce || this.#isPhoneUnread) this.elsewhere.expectNoEnd();
   }
 
-  /** Something can keep the studio from going on air, but doesn't end a broadcast that viewers already see. */
+  /** A trouble that can keep the studio from going on air, but doesn't end a broadcast that viewers already see. */
   mayKeepOff(): void {
     const isInterrupted = this.#now < this.#interruptedUntil || !this.stage.studio.isStreaming;
     // Shortly after a Stop, viewers may still see the broadcast that was stopped.
