@@ -1,7 +1,4 @@
-/**
- * Plays random events of a broadcast. After each event, only a program that the streamer has asked for may be on air,
- * and only once on each platform. A failure names its seed; `SEED=… SCENARIOS=1` plays that scenario again.
- */
+/** Plays random events of a broadcast. A failure names its seed; `SEED=… SCENARIOS=1` plays that scenario again. */
 import { afterEach, beforeEach, test, vi } from 'vitest';
 import { sleep } from '#platform/os/sleep.ts';
 import { desktopSwitcherMode } from '#shared/irl/switcher-mode.ts';
@@ -15,7 +12,7 @@ import { withoutFeatures } from './testing/without-features.ts';
 const SEED = Number(process.env.SEED ?? 1);
 const SCENARIOS = Number(process.env.SCENARIOS ?? 150);
 const STEPS = 40;
-/** How long a scenario goes on after its last event, so that every retry has happened. */
+/** Long enough for every retry after the last event. */
 const SETTLED_MS = 150_000;
 
 const STREAMER_OBS = '/live/rerududi';
@@ -48,7 +45,6 @@ function createScenario(seed: number) {
     throw new Error(`seed ${seed}: ${what}\n${story.join('\n')}`);
   };
 
-  /** The mistakes that the test has noticed since its last check. */
   const wrongs: string[] = [];
 
   const surroundings = { ...ALL_IS_WELL };
@@ -57,20 +53,13 @@ function createScenario(seed: number) {
     return read();
   };
 
-  /** What the streamer has asked for. After a Stop, every value is false. */
   const asked = {
     goLive: false,
-    /**
-     * Whether a Go Live has allowed the current broadcast. Stays true if that Go Live is withdrawn without a Stop,
-     * because a broadcast that has already begun may go on.
-     */
+    /** Stays true if the Go Live is withdrawn without a Stop, because a broadcast that has begun may go on. */
     goLiveOnAir: false,
     streamerObs: false,
   };
-  /**
-   * Whether the streamer has started a stream in OBS since the last Stop. This stream belongs on air even without a Go
-   * Live.
-   */
+  /** A stream that was started in OBS since the last Stop belongs on air even without a Go Live. */
   let hasObsBegun = false;
   const stopped = () => {
     hasObsBegun = false;
@@ -159,7 +148,7 @@ function createScenario(seed: number) {
     switching.source = source;
     if (source !== 'FB') broadcast.sourceCommitted(source);
   };
-  /** Ends the switcher's stream and begins a new stream, as the switcher does when the size of the picture changes. */
+  /** The switcher does the same when the size of the picture changes. */
   const beginProgramAnew = () => {
     if (!isPublishing(MIXED)) return;
     end(MIXED);
@@ -168,7 +157,7 @@ function createScenario(seed: number) {
   const order = (wanted: boolean) => {
     asked.goLive = wanted;
     asked.goLiveOnAir ||= wanted;
-    // If the streamer's OBS is sending to the app, a Go Live also puts this OBS on air, even after a Stop.
+    // A Go Live also puts an OBS on air that still sends after a Stop.
     asked.streamerObs ||= wanted && isPublishing(STREAMER_OBS);
     broadcast.orderGoLive(wanted);
   };
@@ -177,7 +166,7 @@ function createScenario(seed: number) {
     how();
   };
   const endBySwitcher = () =>
-    // If the streamer's OBS is on air without the switcher, the end of the switcher doesn't take OBS off air.
+    // The end of the switcher doesn't take a plain program off air.
     broadcast.programPath === STREAMER_OBS
       ? broadcast.endStudioBroadcast('grace_expired')
       : stop(() => broadcast.endStudioBroadcast('grace_expired'));
@@ -208,10 +197,7 @@ function createScenario(seed: number) {
       endsAfterMs: random.pick([0, 400, 10_000]),
       canLaunch: random.pick([true, true, false]),
     });
-  /**
-   * The events that can happen, each with its frequency. Events that keep a broadcast going are more frequent than
-   * events that end it.
-   */
+  /** Each event has its frequency. Events that keep a broadcast going are more frequent than events that end it. */
   const events: readonly [string, number, () => unknown][] = [
     ['OBS publishes', 8, () => begin(STREAMER_OBS)],
     ['OBS ends', 2, () => end(STREAMER_OBS)],
@@ -269,8 +255,7 @@ function createScenario(seed: number) {
 
   return {
     async play() {
-      // Skips the first minute after the start of the media process, in which a Stop also applies to an OBS that is
-      // still connecting.
+      // In the first minute of the media process, a Stop also applies to an OBS that is still connecting.
       await vi.advanceTimersByTimeAsync(60_000);
       for (let count = 0; count < STEPS; count += 1) {
         const [name, , happen] = draw[random.int(0, draw.length - 1)] ?? fail('nothing can happen');
@@ -295,7 +280,7 @@ function createScenario(seed: number) {
 
 beforeEach(() => {
   vi.useFakeTimers();
-  // Silences the log, because the lines of all scenarios would hide the report about the failed scenario.
+  // The log of all scenarios would hide the report about the failed scenario.
   for (const method of ['log', 'warn'] as const) vi.spyOn(console, method).mockReturnValue();
 });
 afterEach(() => {

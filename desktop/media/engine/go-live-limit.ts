@@ -1,20 +1,14 @@
-/**
- * Cancels a Go Live if its first picture doesn't come in time, or if all sources are lost for too long. Otherwise, a
- * phone that connects hours later would go on air although the streamer no longer expects it.
- */
+/** Without a limit, a phone that connects hours after a Go Live would go on air although nobody expects it any more. */
 
-/** How long a Go Live waits for its first picture. The phone may still be in the streamer's pocket. */
+/** The phone may still be in the streamer's pocket. */
 const FIRST_PICTURE_MS = 10 * 60_000;
 
 export interface GoLiveLimitWorld {
-  /** Returns how many seconds a broadcast that has lost every source waits for a source to come back. */
+  /** How long a broadcast that has lost every source waits for one to come back. */
   readonly graceSec: () => number;
-  /**
-   * Tells whether a Go Live still counts although nothing is on air. Either the first picture hasn't come yet, or the
-   * broadcast has lost all its sources.
-   */
+  /** Whether a Go Live still counts although nothing is on air. */
   readonly isWaiting: () => boolean;
-  /** Tells whether a picture may still come. If so, the Go Live waits longer. */
+  /** Whether a picture may still come. If so, the Go Live waits longer. */
   readonly isPictureDue: () => boolean;
   readonly onOver: () => void;
 }
@@ -28,10 +22,7 @@ export class GoLiveLimit {
     this.#wait(FIRST_PICTURE_MS);
   }
 
-  /**
-   * Called when a broadcast goes off air. If the streamer hasn't pressed Stop and no source comes back in time, the app
-   * cancels the Go Live.
-   */
+  /** Called when a broadcast goes off air. */
   expectReturn(): void {
     this.#wait(this.world.graceSec() * 1000);
   }

@@ -1,7 +1,4 @@
-/**
- * Opens the ports on which the app receives streams and serves previews. If only the port for previews is taken, the
- * app still receives streams.
- */
+/** Opens the ports on which the app receives streams and serves previews. It can do without the port for previews. */
 import type { Config } from '#platform/os/config.ts';
 import { probeRtmpPort } from '#platform/os/probe-port.ts';
 import { RtmpServer } from '#platform/rtmp/index.ts';
@@ -21,14 +18,10 @@ const OWN_HOST = '127.0.0.1';
 /** A server that listens on any of these addresses can also be reached at `OWN_HOST`. */
 const COVERING_OWN = [OWN_HOST, 'localhost', '0.0.0.0', '::'];
 
-/**
- * Opens the network ports for incoming streams and for the previews. `flvOrigin` is the web origin whose pages may play
- * the previews; "*" allows every page.
- */
+/** `flvOrigin` is the web origin whose pages may play the previews; "*" allows every page. */
 export async function openIngest(config: ListenerConfig, flvOrigin: string): Promise<OpenedIngest> {
   const { rtmpListenHost: host, rtmpListenPort: port, flvPort } = config;
-  // The check listens on the port for a moment. If it listened on all addresses of the PC and not only on `host`,
-  // Windows' firewall would ask the user for permission.
+  // If the check listened on all addresses of the PC, Windows' firewall would ask the user for permission.
   const taken = await probeRtmpPort(port, host);
   if (taken) {
     const lastError =
@@ -41,8 +34,7 @@ export async function openIngest(config: ListenerConfig, flvOrigin: string): Pro
   const isFlvServed = await isFlvPortFree(flvPort);
   const server = new RtmpServer({
     host,
-    // The app itself always sends the program to 127.0.0.1. If `host` is another address, for example for OBS on
-    // another PC, the server has to listen on both addresses.
+    // The app itself always sends to 127.0.0.1, even if `host` is another address, for example for OBS on another PC.
     secondHost: COVERING_OWN.includes(host) ? undefined : OWN_HOST,
     port,
     ...(isFlvServed && { httpFlv: { port: flvPort, allowOrigin: flvOrigin } }),

@@ -1,12 +1,12 @@
 /**
- * Notices that the PC has slept for so long that its broadcasts are over. The app recognises a sleep by a timer that
- * fires far too late, and not by the time of day, which somebody may have changed.
+ * Notices that the PC has slept for so long that its broadcasts are over. A timer that fires far too late tells it, not
+ * the time of day, which somebody may have changed.
  */
 import { JUST_AWAKE_MS, SHORTEST_SLEEP_MS, watchEventLoop } from '#platform/os/event-loop.ts';
 import { DEFAULT_RECONNECT_GRACE_SEC } from '#shared/irl/cards/connection-card.ts';
 
 export class LongSleep {
-  /** The longest sleep of the PC, in seconds, after which a broadcast goes on. */
+  /** The longest sleep of the PC after which a broadcast goes on. */
   graceSec = DEFAULT_RECONNECT_GRACE_SEC;
   readonly #startedAt = performance.now();
   #wokeAt = -Infinity;
@@ -18,17 +18,13 @@ export class LongSleep {
   }
 
   /**
-   * Takes the main process's report that it stood still for `stallMs`. The media process can't notice a sleep that
-   * began before its own start.
+   * The main process reports its standstills, because this process can't notice a sleep that began before its start.
    */
   hear(stallMs: number): void {
     if (performance.now() - this.#startedAt < stallMs) this.#judge(stallMs);
   }
 
-  /**
-   * Whether the PC has only just woken up from a long sleep. A Go Live or a stream from before the sleep may still
-   * arrive.
-   */
+  /** A Go Live or a stream from before the sleep may still arrive. */
   get isJustOver(): boolean {
     return performance.now() - this.#wokeAt < JUST_AWAKE_MS;
   }

@@ -1,16 +1,13 @@
-/**
- * Notices when the streamer's OBS sends another video format than H.264. The switcher and most platforms can't take
- * other formats.
- */
+/** The switcher and most platforms take only H.264, but the streamer's OBS may send another video format. */
 import type { PublishSession } from '#platform/rtmp/index.ts';
 import { classifyVideo } from '#shared/irl/flv.ts';
 import { readFirstVideo } from './first-video.ts';
 
-/** How long a platform may take to accept the video format of the streamer's OBS, in ms. */
+/** How long a platform may take to accept another format. */
 const TAKEN_WITHIN_MS = 10_000;
 
 export interface ObsCodecWorld {
-  /** Tells whether at least one destination is receiving the picture of the streamer's OBS at the moment. */
+  /** Whether at least one destination gets the picture of the streamer's OBS. */
   readonly isTaken: () => boolean;
   readonly onChange: () => void;
 }
@@ -26,16 +23,11 @@ export class ObsCodec {
     return this.#foreignPublish !== undefined;
   }
 
-  /**
-   * Whether the streamer's OBS sends another format than H.264, and no destination has accepted that format in time.
-   */
+  /** Whether no destination has accepted the other format in time. */
   get isRefused(): boolean {
     return this.#isOverdue && !this.world.isTaken();
   }
 
-  /**
-   * Called when the streamer's OBS begins to stream. Reads the video codec from the first video message of the stream.
-   */
   publishBegan(publish: PublishSession): void {
     readFirstVideo(publish, (payload) => {
       if (classifyVideo(payload).codec !== 'avc') this.#change(publish.id);

@@ -1,15 +1,11 @@
-/**
- * Recognises the speed test of OBS's setup wizard. For the test, OBS streams a few seconds of noise, which viewers must
- * not see.
- */
+/** To test the speed of a connection, OBS's setup wizard streams a few seconds of noise, which viewers must not see. */
 import type { PublishSession } from '#platform/rtmp/index.ts';
 import { pictureSizeIn } from '#shared/irl/flv.ts';
 import { readFirstVideo } from './first-video.ts';
 
-/** The width and the height of the picture that OBS sends for the test, in pixels. */
+/** The width and the height of the test's picture, in pixels. */
 const TEST_EDGE = 128;
 
-/** Calls `onTest` as soon as the first video message shows that the stream is only a speed test. */
 export function watchForSpeedTest(publish: PublishSession, onTest: () => void): void {
   readFirstVideo(publish, (payload) => {
     const size = pictureSizeIn(payload);

@@ -1,4 +1,4 @@
-/** Collects what the app's windows show about the destinations, without stream keys and other secrets. */
+/** What the app's windows show about the destinations, without stream keys. */
 import { maskServer } from '#platform/os/mask-secrets.ts';
 import type { DestinationRow, ProgressTotals } from '#protocol/streaming-snapshot.ts';
 import type { CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
@@ -10,7 +10,7 @@ export function destinationRow({ destination, status, startedAt, lastProgress, l
     id: destination.id,
     platform: destination.platform ?? '',
     label: destination.label ?? '',
-    // Masks the stream key in the address, because some streamers paste their key into the field for the address.
+    // Some streamers paste their stream key into the field for the address.
     serverUrl: maskServer(serverUrl, [streamKey]),
     status,
     startedAt,
@@ -23,10 +23,7 @@ export function destinationRow({ destination, status, startedAt, lastProgress, l
   };
 }
 
-/**
- * Sums up the progress of all destinations. Their bitrates and frame rates aren't added up: the highest values count,
- * because all destinations get the same program.
- */
+/** Bitrates and frame rates aren't added up, because all destinations get the same program. */
 export function progressTotals(records: readonly DestProc[], now: number): ProgressTotals | null {
   if (records.length === 0) return null;
   const rows = records.flatMap(({ lastProgress }) => lastProgress ?? []);
@@ -34,7 +31,7 @@ export function progressTotals(records: readonly DestProc[], now: number): Progr
   const fps = Math.max(0, ...rows.map((row) => Number.parseInt(row.fps ?? '', 10) || 0));
   const fastest = rows.toSorted((a, b) => Number(b.speed ?? -1) - Number(a.speed ?? -1))[0];
   return {
-    // Chooses the latest time. Sorting the texts is enough, because hours, minutes and seconds have two digits each.
+    // These texts sort like the times that they stand for, because all their numbers have two digits.
     time:
       rows
         .flatMap(({ time }) => time ?? [])
@@ -49,7 +46,6 @@ export function progressTotals(records: readonly DestProc[], now: number): Progr
   };
 }
 
-/** Returns the relay's settings without the secret stream keys, which the app's windows must not get. */
 export function withoutKeys({ key: _key, irl, ...relay }: CloudRelayConfig): CloudRelayConfig {
   return irl ? { ...relay, irl: { enabled: irl.enabled === true } } : relay;
 }

@@ -9,7 +9,6 @@ async function startEngine() {
   const config = { rtmpListenHost: '127.0.0.1', rtmpAppPath: 'live', rtmpStreamKey: 'rerududi', flvPort: 0 };
   const streaming = new Streaming({
     config: { ...config, rtmpListenPort: await freePort() },
-    // Simulates a main process that answers every call with null.
     host: Object.fromEntries(HOST_METHODS.map((method) => [method, () => Promise.resolve(null)])) as never,
     parts: withoutFeatures,
     flvOrigin: '*',
@@ -37,8 +36,7 @@ test('each new setting of the relay is reported, but not before the ingest is op
 test('a sleep of the PC that is longer than the reconnect grace ends the broadcast, and the streamer reads why', async () => {
   const { streaming, told } = await startEngine();
   streaming.broadcast.publishBegan('obs', '/live/rerududi');
-  // The PC fell asleep before the media process started. Only the main process therefore knows how long the PC has
-  // slept.
+  // The PC fell asleep before the media process started, so only the main process knows how long the sleep was.
   streaming.forgiveStall(299_000);
   expect(streaming.broadcast.permit.streamerObs).toBe('publishing');
   streaming.forgiveStall(301_000);

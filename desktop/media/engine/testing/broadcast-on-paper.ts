@@ -1,4 +1,4 @@
-/** Creates a broadcast with simulated ffmpegs for tests. */
+/** A broadcast with simulated ffmpegs. */
 import type { DestinationAnswer } from '#shared/streaming/destination.ts';
 import { createPaperFfmpegs, type PaperFfmpegOptions } from '../../testing/paper-ffmpeg.ts';
 import { plainProgram } from '../../testing/plain-program.ts';
