@@ -7,7 +7,6 @@ import { createBroadcastSession } from './broadcast-session.ts';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-/** Describes a destination whose current ffmpeg has sent this many `bytes`. */
 function sent(id: string, bytes = 0, figures: Partial<DestinationFigures['lastProgress']> = {}): DestinationFigures {
   const destination = { id, platform: id, label: id, resolvedKey: { serverUrl: '', streamKey: '' } };
   return { destination, isRunning: true, lastError: null, lastProgress: { at: 0, bytes, ...figures } };
@@ -21,7 +20,6 @@ function createSession(answer: RelaySessionSummary | null = null) {
   };
   const world = { relay, fetchSummary: vi.fn(() => Promise.resolve(answer)), onEnriched: vi.fn() };
   const session = createBroadcastSession(world);
-  /** Starts a broadcast while the relay is in the state `fallbackState`, and lets the broadcast run for `seconds`. */
   const run = (fallbackState: FallbackState, hostname: string | null, seconds: number) => {
     Object.assign(relay, { fallbackState, target: hostname && { hostname } });
     session.fanOutStarted('/live/rerududi');

@@ -5,7 +5,6 @@ import { CloudRelayForward } from './cloud-relay.ts';
 
 const RELAY: CloudRelayConfig = { enabled: true, hostname: 'a', region: 'eu', key: 'k' };
 
-/** Creates the part that chooses a relay. The test simulates the service and the relays. */
 function createRelay(config: CloudRelayConfig = RELAY) {
   const world = {
     servers: [{ hostname: 'a' }, { hostname: 'b' }] as RelayServer[],
@@ -15,10 +14,7 @@ function createRelay(config: CloudRelayConfig = RELAY) {
     isStandingStill: false,
     isOwnerSignedIn: true,
     isServiceSilent: false,
-    /**
-     * When the app checked a relay (`probes`) and when it restarted the broadcast (`restarts`), in seconds since the
-     * start of the test.
-     */
+    /** In seconds since the start of the test. */
     probes: [] as number[],
     restarts: [] as number[],
   };
@@ -188,8 +184,7 @@ test('a relay that stays silent is asked each minute, and a bad answer starts th
 
 test.each([
   ['refuses the broadcast', 0],
-  // The relay accepts the connection, so the app believes that the relay works again. The app notices only after 17
-  // seconds that the relay takes no data.
+  // The relay accepts the connection, and the app notices only after 17 s that the relay takes no data.
   ['takes none of its data', 17_000],
 ])('a relay that answers but %s is left alone for ten minutes', async (_, noticedAfterMs) => {
   const { relay, world } = createRelay();

@@ -12,7 +12,6 @@ const NO_LAUNCH: FfmpegExit = { code: null, signal: null, launchError: 'spawn ff
 const VIDEO = 'Stream #0:0: Video: h264, yuv420p, 1280x720, 30 fps';
 const program = plainProgram('rtmp://127.0.0.1:1935/mixed/1');
 
-/** Creates a destination whose simulated ffmpeg does what the test says. */
 function createDestination({ serverUrl = 'rtmp://a.example/app', source = program, renditionSourceUrl = '' } = {}) {
   const { startFfmpeg, started } = createPaperFfmpegs();
   const input = { isSilent: false, position: 0, sequenceHeader: () => undefined };
@@ -72,8 +71,7 @@ test('a destination that takes no more data counts as failed, although the app h
   const { record, started, events, say } = createDestination();
   say(VIDEO, 'total_size=1000');
   vi.advanceTimersByTime(10_000);
-  // When the destination takes no more data, some versions of ffmpeg still report their progress, and others fall
-  // silent.
+  // When the destination takes no more data, some versions of ffmpeg still report their progress.
   say('total_size=1000', 'progress=continue');
   vi.advanceTimersByTime(5000);
   expect(record.isRunning).toBe(true);

@@ -22,23 +22,16 @@ const TOO_SLOW =
   'Lower your bitrate, or close other programs that use them.';
 
 export interface DestExit {
-  /**
-   * The exit code of ffmpeg. Null if a signal ended ffmpeg. `code` and `signal` are both null if ffmpeg could not
-   * start.
-   */
+  /** Null if a signal ended ffmpeg. `code` and `signal` are both null if ffmpeg could not start. */
   readonly code: number | null;
   readonly signal: NodeJS.Signals | null;
-  /**
-   * Whether ffmpeg was ended on purpose, by the app or by somebody on this PC. False if ffmpeg has failed, or if the
-   * app has ended ffmpeg because the destination took no more data.
-   */
+  /** False if ffmpeg has failed, or if the app ended it because the destination took no more data. */
   readonly intentional: boolean;
 }
 
 export interface DestWorld {
-  /** Returns the program that is to be sent, or null if there is no program. */
   readonly source: () => ProgramSource | null;
-  /** Returns the stream on this PC that can be read at this address. */
+  /** The stream on this PC that can be read at this address. */
   readonly publishAt: (url: string) => Pick<PublishSession, 'isSilent' | 'position' | 'sequenceHeader'> | undefined;
   readonly startFfmpeg?: StartFfmpeg | undefined;
 }
@@ -49,24 +42,24 @@ export interface DestWorld {
  */
 export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
   status: DestinationStatus = 'starting';
-  /** What the current ffmpeg has reported about its progress. */
+  /** Reported by the current ffmpeg. */
   lastProgress: FfmpegProgress | null = null;
   startedAt: number | null = null;
   /** Whether the destination has failed and has taken no data since. */
   isFailing = false;
 
-  /** The latest error of this destination, which stays after its ffmpeg has ended. */
+  /** Stays after the ffmpeg that failed has ended. */
   #lastFailure: string | null = null;
   #ffmpeg: Ffmpeg | null = null;
   #watch: SendWatch | undefined;
   #uplink: TsUplink | null = null;
   #isStopped = false;
   #retryTimer: NodeJS.Timeout | undefined;
-  /** How many times ffmpeg has failed since it last worked for a whole minute. */
+  /** Counts since ffmpeg last worked for a whole minute. */
   #retryCount = 0;
-  /** The last lines of ffmpeg's log, without its progress reports. */
+  /** The end of ffmpeg's log, without its progress reports. */
   #logTail = '';
-  /** Whether the studio's separate audio tracks didn't arrive, so that the destination gets the full mix. */
+  /** The studio's separate audio tracks didn't arrive, so the destination gets the full mix. */
   #isWithoutTracks = false;
 
   constructor(
@@ -80,17 +73,17 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
     return this.isRunning && this.#watch?.isLate ? TOO_SLOW : this.#lastFailure;
   }
 
-  /** Whether ffmpeg is running. False for an ffmpeg that could not be started. */
+  /** False for an ffmpeg that could not be started. */
   get isRunning(): boolean {
     return this.#ffmpeg?.pid !== undefined;
   }
 
-  /** Whether the app has data for the destination, but the destination has taken none for some seconds. */
+  /** The app has data for the destination, but the destination has taken none for some seconds. */
   get isStandingStill(): boolean {
     return this.isRunning && this.#watch?.isStandingStill === true;
   }
 
-  /** Whether the app has stopped sending to this destination for good, so that it starts no new ffmpeg. */
+  /** No new ffmpeg starts for a destination that was stopped. */
   get isStopped(): boolean {
     return this.#isStopped;
   }
@@ -104,7 +97,7 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
     const program = this.world.source();
     const { serverUrl, streamKey } = this.destination.resolvedKey;
     if (!program) return this.#failToStart('There is no program to send.');
-    // Accepts only RTMP addresses, because ffmpeg might take any other address for a file on this PC.
+    // ffmpeg might take any other address for a file on this PC.
     if (!/^rtmp[a-z]*:\/\//i.test(serverUrl)) return this.#failToStart('The server address is not an RTMP address.');
 
     const multitrackActive = program.multitrackActive && !this.#isWithoutTracks;
@@ -129,15 +122,14 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
 
   #watchOver(ffmpeg: Ffmpeg, inputUrl: string, program: ProgramSource): SendWatch {
     const { platform, renditionSourceUrl } = this.destination;
-    // To find out how late viewers are, the app compares ffmpeg's progress with the program itself. A smaller copy of
-    // the program may already be late.
+    // A smaller copy of the program may already be late, so ffmpeg's progress is compared with the program itself.
     const programUrl = renditionSourceUrl ? outgoingUrl(program) : inputUrl;
     const isOnIngest = inputUrl !== multicastSourceUrl();
     return new SendWatch({
       progress: () => this.lastProgress,
       isInputFlowing: () => this.#isFlowing(inputUrl, program.sourceUrl),
       programMs: isOnIngest ? () => this.world.publishAt(programUrl)?.position : undefined,
-      // Kills an ffmpeg that can't send its data any more. Such an ffmpeg would ignore an order to end.
+      // An ffmpeg that can't send its data any more would ignore an order to end.
       onStuck() {
         console.warn(`[streaming] ${platform} takes no more data — ending its ffmpeg`);
         ffmpeg.kill();
@@ -145,10 +137,7 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
     });
   }
 
-  /**
-   * Sends the full mix of the sound if the separate audio tracks don't arrive. Otherwise, ffmpeg would wait forever for
-   * tracks that OBS or the network may be blocking.
-   */
+  /** ffmpeg would wait forever for separate audio tracks that OBS or the network may be blocking. */
   #expectTracks(ffmpeg: Ffmpeg): void {
     setTimeout(() => {
       if (ffmpeg !== this.#ffmpeg || this.lastProgress !== null) return;
@@ -160,20 +149,14 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
     }, TRACKS_DUE_MS).unref();
   }
 
-  /**
-   * Stops sending to this destination for good. If ffmpeg still reacts, it tells the destination's server that the
-   * stream is over.
-   */
+  /** If ffmpeg still reacts, it tells the destination's server that the stream is over. */
   stop(): void {
     this.vetoRetry();
     this.#endUplink();
     this.#ffmpeg?.quit({ interruptAfterMs: INTERRUPT_AFTER_MS, killAfterMs: KILL_AFTER_MS });
   }
 
-  /**
-   * Prevents the start of a new ffmpeg when the current ffmpeg ends, because the caller of this function decides how to
-   * go on.
-   */
+  /** The caller decides how to go on when the current ffmpeg ends. */
   vetoRetry(): void {
     this.#isStopped = true;
     clearTimeout(this.#retryTimer);
@@ -183,8 +166,7 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
     this.#fail(message);
     this.#retryLater();
     setImmediate(() => {
-      // Reports that no ffmpeg could start. The app then asks the service whether the streamer has corrected the
-      // destination's address.
+      // The app then asks the service whether the streamer has corrected the destination's address.
       if (!this.isStopped) this.emit('exit', { code: null, signal: null, intentional: false });
     });
   }
@@ -196,7 +178,7 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
     if (kind !== 'progress') this.#logTail = `${this.#logTail}${line}\n`.slice(-MAX_TAIL_LENGTH);
     if (kind === 'error') this.#lastFailure = line.slice(0, MAX_ERROR_LENGTH);
     const { bitrate, bytes = 0, time = '' } = figures;
-    // When ffmpeg sends over RTSP, it reports only the time, no bytes and no bitrate.
+    // Over RTSP, ffmpeg reports only the time, no bytes and no bitrate.
     const isFlowing = bitrate !== undefined || bytes > 0 || time > '00:00:00';
     // ffmpeg reports progress even while its output still waits for the connection to the relay.
     if (isFlowing && this.status === 'starting' && !this.#uplink?.isConnecting) {
@@ -206,10 +188,7 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
     if (isNews) this.emit('change');
   }
 
-  /**
-   * Whether ffmpeg still gets data to send. The app can't see separate audio tracks, because the studio sends them
-   * directly to ffmpeg. In that case, the app checks whether the studio still sends the program.
-   */
+  /** Separate audio tracks go from the studio to ffmpeg, past the app, which then looks at the program itself. */
   #isFlowing(inputUrl: string, programUrl: string): boolean {
     const input = this.world.publishAt(inputUrl) ?? this.world.publishAt(programUrl);
     return input !== undefined && !input.isSilent;
@@ -285,7 +264,7 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
   }
 }
 
-/** Returns the secrets in a server's address. The address of a streamer's own server may contain a password. */
+/** The address of a streamer's own server may contain a password. */
 function secretsIn(serverUrl: string): string[] {
   if (!URL.canParse(serverUrl)) return [];
   const { password, search } = new URL(serverUrl);

@@ -1,7 +1,4 @@
-/**
- * Asks the service for the streamer's destinations and their keys. If the service is slow or can't be reached, its last
- * answers are used, so that the broadcast goes on.
- */
+/** The streamer's destinations and their keys. If the service is slow or silent, its last answers are used. */
 import { isDeepStrictEqual } from 'node:util';
 import { sleep } from '#platform/os/sleep.ts';
 import type { HostCalls, Remote } from '#protocol/engine-methods.ts';
@@ -10,30 +7,19 @@ import { retryDelayMs } from './retry-delay.ts';
 const PATIENCE_MS = 2000;
 
 export type DestinationCalls = Pick<Remote<HostCalls>, 'fetchKeys' | 'lastKeys'>;
-/**
- * Asks the service for the list of destinations, or for the key of one destination. Returns undefined if there is no
- * answer.
- */
+/** Asks for the list of destinations, or for the key of one destination. Undefined if there is no answer. */
 export type AskService = DestinationCalls['fetchKeys'];
 
 export interface DestinationAnswers {
-  /**
-   * Returns a function that asks the service for destinations and keys. Once the service was too slow for one question,
-   * all further questions get the last known answers at once.
-   */
+  /** Once the service was too slow for one question, all further questions get the last known answers at once. */
   readonly askAnew: () => AskService;
   /** Returns the service's last answer, and asks the service only if there is none. */
   readonly recall: AskService;
-  /**
-   * Asks for all destinations and their keys in advance. Stops when everything is known or `isWanted` returns false.
-   */
+  /** Asks in advance, until everything is known or `isWanted` returns false. */
   readonly learn: (isWanted: () => boolean) => Promise<void>;
 }
 
-/**
- * Calls `onNews` when a slow answer of the service has arrived at last and differs from the old answer that was used in
- * the meantime.
- */
+/** Calls `onNews` when a late answer of the service differs from the old answer that was used in the meantime. */
 export function createDestinationAnswers(
   { fetchKeys, lastKeys }: DestinationCalls,
   onNews: () => void,

@@ -8,10 +8,7 @@ const CANVAS_1440 = { width: 2560, height: 1440 };
 const KEY: DestinationKey = { serverUrl: 'rtmp://a', streamKey: 'k' };
 type Key = DestinationKey | null | undefined;
 
-/**
- * Plans which version of the program each destination gets. In this test, the service knows every key, and the app can
- * make a copy of the program in every size.
- */
+/** The service knows every key, and the app can make a copy of the program in every size. */
 async function plan(
   destinations: DestinationRecord[] | null,
   { keyOf = () => KEY, ...request }: Partial<PlanRequest> & { keyOf?: (id: string | number) => Key } = {},

@@ -1,6 +1,4 @@
-/**
- * Decides which of the streamer's destinations get the program from this PC, and leaves out those that can't take it.
- */
+/** Which of the streamer's destinations get the program from this PC, and which are left out. */
 import type { SkippedDestination } from '#protocol/streaming-snapshot.ts';
 import type { AudioMatrixConfig } from '#shared/audio/audio-matrix.ts';
 import { resolveDestAudioPlans } from '#shared/audio/audio-plan.ts';
@@ -12,16 +10,16 @@ import { skipMasterFedExemptDests, skippedRow, splitDestinationsForCanvas } from
 import type { WantedDestination } from './wanted-destinations.ts';
 
 export interface PlanRequest {
-  /** The destinations that the streamer has turned on. Undefined if they could not be read from the service. */
+  /** Undefined if the destinations could not be read from the service. */
   readonly wanted: readonly WantedDestination[] | undefined;
-  /** Tells whether the broadcast may still go on air. Called again after each wait. */
+  /** Asked again after each wait, because a Stop may have come. */
   readonly isPermitted: () => boolean;
   readonly masterUrl: string;
-  /** The size of the program that comes from the switcher. Null if there is no switcher. */
+  /** The size of the switcher's program. Null without the switcher. */
   readonly canvas: Size | null;
-  /** Finds out the size of a program that doesn't come from the switcher. */
+  /** For a program that doesn't come from the switcher. */
   readonly readProgramSize: () => Promise<Size | null>;
-  /** The local addresses of extra versions of the program, such as a portrait one, by the id of the picture format. */
+  /** Extra versions of the program, such as a portrait one, by the id of the picture format. */
   readonly canvasSources: ReadonlyMap<string, string>;
   readonly audioMatrix: AudioMatrixConfig | null;
   readonly audioTrackCount: number;
@@ -97,7 +95,7 @@ function withAudioPlans(destinations: ResolvedDestination[], request: PlanReques
   const plans = resolveDestAudioPlans({
     buses: audioMatrix.buses,
     cells: audioMatrix.cells,
-    // Takes all destinations into account, even disabled ones, because the studio has an audio track for each of them.
+    // The studio has an audio track for each destination, even for a disabled one.
     destinations: audioMatrix.destinations,
     audioTrackCount,
   });

@@ -1,4 +1,4 @@
-/** Tests how a broadcast goes on when the service is slow, silent or can't be reached. */
+/** How a broadcast goes on when the service is slow, silent or can't be reached. */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { sleep } from '#platform/os/sleep.ts';
 import type { OwnerPresence } from '#protocol/engine-methods.ts';
@@ -7,7 +7,7 @@ import type { CloudRelay } from '../engine/parts.ts';
 import { createBroadcastOnPaper } from '../engine/testing/broadcast-on-paper.ts';
 import { withoutFeatures } from '../engine/testing/without-features.ts';
 
-/** How long the app may take until it serves what the streamer has changed during a broadcast, in ms. */
+/** How long the app may take until it serves what the streamer has changed during a broadcast. */
 const LOOK_MS = 13_000;
 
 const keyOf = (id: string) => ({ serverUrl: `rtmp://${id}.example/app`, streamKey: 'k' });
@@ -20,7 +20,6 @@ function createBroadcast(relay: Partial<CloudRelay> = {}) {
       twitch: keyOf('twitch'),
       kick: keyOf('kick'),
     } as Record<string, DestinationAnswer | undefined>,
-    /** How long the simulated service takes for each answer, in milliseconds. */
     answersAfterMs: 0,
     owner: 'signed in' as OwnerPresence,
   };

@@ -1,17 +1,15 @@
 /** Reads what ffmpeg writes to standard error: its progress, the description of its input, and its errors. */
 
-/** What a running ffmpeg has reported. Each figure is missing until ffmpeg has reported it. */
+/** Each figure is missing until ffmpeg has reported it. */
 export interface FfmpegProgress {
-  /**
-   * The time of ffmpeg's last complete progress report, or of its first line of output if no report is complete yet.
-   */
+  /** The time of the last complete progress report, or of ffmpeg's first line if no report is complete yet. */
   readonly at: number;
   /** How much of the program ffmpeg has sent, as "HH:MM:SS". */
   readonly time?: string;
-  /** The bitrate in kbit/s, as ffmpeg prints it. */
+  /** In kbit/s, as ffmpeg prints it. */
   readonly bitrate?: string;
   readonly fps?: string;
-  /** The speed at which ffmpeg sends. 1 is real time. */
+  /** 1 is real time. */
   readonly speed?: string;
   readonly bytes?: number;
   readonly drops?: number;
@@ -24,15 +22,9 @@ type Figures = Partial<FfmpegProgress>;
 
 export interface FfmpegLine {
   readonly kind: 'progress' | 'log' | 'error';
-  /**
-   * The figures in this line of ffmpeg's output. The figure `at`, the time of a progress report, comes only with the
-   * last line of the report.
-   */
+  /** The figure `at` comes only with the last line of a progress report. */
   readonly figures: Figures;
-  /**
-   * Whether the line contains news for the app's windows: the end of a progress report, an error, or the size of the
-   * picture.
-   */
+  /** Whether the app's windows may have to show something new. */
   readonly isNews: boolean;
 }
 
@@ -48,9 +40,9 @@ export function readFfmpegLine(line: string, now: number): FfmpegLine {
 }
 
 /**
- * Matches messages of ffmpeg that sound like errors but are harmless. ffmpeg writes "Failed to update header" at the
- * end of every live stream. After "Device creation failed", it goes on without the graphics card. It reports errors of
- * the decoder until the first key frame if it begins to read in the middle of a stream.
+ * These messages sound like errors but are harmless. ffmpeg writes "Failed to update header" at the end of every live
+ * stream. After "Device creation failed", it goes on without the graphics card. Its decoder fails until the first key
+ * frame if it begins to read in the middle of a stream.
  */
 const HARMLESS =
   /Failed to update header with correct|^Device creation failed|^Press \[q\]|^\[h264 @ \w+\] decode_slice_header error/;
@@ -60,9 +52,7 @@ export function looksLikeFfmpegError(line: string): boolean {
   return /\b(?:error|failed|invalid|unable to|cannot|fatal|denied|refused|timed out|time out)\b/i.test(line);
 }
 
-/**
- * Reads one figure of a progress report. If ffmpeg doesn't know a value yet, it writes "N/A", which gives no figure.
- */
+/** For a value that it doesn't know yet, ffmpeg writes "N/A", which gives no figure. */
 function readFigure(key: string, value: string, now: number): Figures {
   switch (key) {
     case 'progress':
@@ -72,8 +62,7 @@ function readFigure(key: string, value: string, now: number): Figures {
     case 'bitrate':
       return found(/([\d.]+)\s*kbits\/s/, value, (bitrate) => ({ bitrate }));
     case 'fps':
-      // In the first second, ffmpeg reports 0 frames per second. The frame rate from the description of the input is
-      // kept instead.
+      // In the first second, ffmpeg reports 0. The frame rate from the description of the input is kept instead.
       return Number.parseFloat(value) > 0 ? { fps: wholeNumber(value) } : {};
     case 'speed':
       return found(/([\d.]+)x/, value, (speed) => ({ speed }));
@@ -86,10 +75,7 @@ function readFigure(key: string, value: string, now: number): Figures {
   }
 }
 
-/**
- * Reads the size and frame rate of the picture from ffmpeg's description of its input. ffmpeg tells them nowhere else
- * if it only copies the picture.
- */
+/** If ffmpeg only copies the picture, it tells the size and the frame rate nowhere else. */
 function readVideoStream(line: string): Figures {
   if (!line.startsWith('Stream #') || !line.includes('Video:')) return {};
   return {

@@ -1,27 +1,21 @@
-/**
- * After a relay has failed, checks regularly whether the broadcast can return to the relay that the service recommends.
- */
+/** After a relay has failed, checks whether the broadcast can return to the relay that the service recommends. */
 import type { RelayServer } from '#protocol/cloud-relay.ts';
 import { unlessRunning } from '#shared/in-turn.ts';
 
 const FIRST_CHECK_MS = 5000;
 const CHECK_MS = 60_000;
-/**
- * How long the app waits between two checks of a relay that has begun to answer. After several answers in a row, the
- * broadcast returns to this relay.
- */
+/** For a relay that has begun to answer. After several answers in a row, the broadcast returns to it. */
 const CLOSE_CHECK_MS = 5000;
 const ANSWERS_NEEDED = 3;
 
 export interface RelayRecoveryWorld {
-  /** Asks the service which relay it recommends now. */
+  /** The relay that the service recommends now. */
   pickServer(): Promise<RelayServer | null>;
   probe(hostname: string): Promise<boolean>;
-  /** Returns the relay that the broadcast uses at the moment. */
   currentHost(): string | undefined;
-  /** Called when the broadcast uses the relay that the service recommends, so that no more checks are needed. */
+  /** The broadcast already uses the relay that the service recommends. */
   onArrived(): void;
-  /** Called when a relay has answered so often that the broadcast can return to it. */
+  /** The relay has answered so often that the broadcast can return to it. */
   onRecovered(server: RelayServer): void;
 }
 
@@ -35,7 +29,6 @@ export class RelayRecovery {
 
   constructor(private readonly world: RelayRecoveryWorld) {}
 
-  /** Starts to check the relays regularly, unless the checks are already running. */
   start(): void {
     if (this.#checks) return;
     this.#forget();

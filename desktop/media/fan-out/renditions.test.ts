@@ -99,7 +99,7 @@ test('an ffmpeg that cannot carry the codec is ended, since it may hang, and the
 test('a stopped encode stays stopped', () => {
   const { renditions, started } = create();
   renditions.serve([small(1), destination(2, { resolution: '640x360' })], MASTER, null);
-  started[0]?.end({ code: 1 }); // After this failure, the app waits a moment before it starts a new ffmpeg.
+  started[0]?.end({ code: 1 }); // A new ffmpeg is due after a moment.
   renditions.stopAll();
   vi.advanceTimersByTime(60_000);
   expect(started).toHaveLength(2);

@@ -1,7 +1,4 @@
-/**
- * Leaves out destinations whose platform can't take a picture as large as the program's, unless they get a smaller
- * copy.
- */
+/** Leaves out destinations whose platform can't take the program's size, unless they get a smaller copy. */
 import type { SkippedDestination } from '#protocol/streaming-snapshot.ts';
 import { shortEdge, type Size } from '#shared/streaming/canvas.ts';
 import type { DestinationRecord, ResolvedDestination } from '#shared/streaming/destination.ts';
@@ -10,7 +7,7 @@ import { activeIs1440p, resolutionMismatch } from '#shared/streaming/res-caps.ts
 export interface GateResult {
   readonly kept: DestinationRecord[];
   readonly skipped: SkippedDestination[];
-  /** The ids of destinations that can't take the full picture, but are kept because they can get a smaller copy. */
+  /** These destinations can't take the full picture, but can get a smaller copy. */
   readonly renditionExemptIds: string[];
 }
 
@@ -36,10 +33,7 @@ export function splitDestinationsForCanvas(
   return result;
 }
 
-/**
- * Leaves out destinations that can't take the full picture and have no smaller copy. Otherwise, the app would send them
- * the full picture.
- */
+/** Without their smaller copy, these destinations would get the full picture, which they can't take. */
 export function skipMasterFedExemptDests(
   destinations: readonly ResolvedDestination[],
   renditionExemptIds: readonly string[],

@@ -2,13 +2,10 @@ import { expect, test } from 'vitest';
 import { SendLag } from './send-lag.ts';
 
 const SECOND = 1000;
-/**
- * Describes some seconds of a simulated broadcast. In each second, `comes` seconds of the program arrive, and ffmpeg
- * sends `isSent` seconds of it.
- */
+/** In each of the `seconds`, `comes` seconds of the program arrive, and ffmpeg sends `isSent` seconds of it. */
 type Part = readonly [seconds: number, comes: number, isSent: number];
 
-/** Simulates a broadcast. Returns the seconds at which the warning about a slow connection begins or ends. */
+/** Returns the seconds at which the warning about a slow connection begins or ends. */
 function turns(...parts: readonly Part[]): number[] {
   const lag = new SendLag();
   // The program has already run for an hour when ffmpeg starts.

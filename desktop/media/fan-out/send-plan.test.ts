@@ -12,7 +12,6 @@ const program: ProgramSource = {
   cloudHost: 'relay.example',
 };
 
-/** Returns what the app plans for a destination: its input, its output and the lines for the log. */
 function plan(platform: string, change: Partial<ProgramSource>) {
   const resolvedKey = { serverUrl: 'rtmp://relay.example:1935/live', streamKey: 'sk_12345' };
   const { args, tsUplink, notes } = planSending({ id: 1, platform, resolvedKey }, { ...program, ...change });

@@ -1,7 +1,4 @@
-/**
- * Decides how one destination gets the program: what its ffmpeg reads, and whether the program is sent over RTMP, over
- * RTSP or over a plain TCP connection.
- */
+/** How a destination gets the program: what its ffmpeg reads, and whether it goes out over RTMP, RTSP or plain TCP. */
 import { isDeepStrictEqual } from 'node:util';
 import { isCount } from '#shared/outside-data.ts';
 import type { CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
@@ -19,30 +16,28 @@ import {
 
 const DEFAULT_TS_PORT = 2936;
 
-/** Describes the program at the moment at which an ffmpeg starts to send it. Each new ffmpeg gets a new description. */
+/** The program at the moment at which an ffmpeg starts to send it. All addresses are local. */
 export interface ProgramSource {
-  /** The local address of the program. */
   readonly sourceUrl: string;
-  /** The local address at which the program comes out of the stream delay. Null if there is no such address. */
+  /** Where the program comes out of the stream delay. */
   readonly delayedSourceUrl: string | null;
-  /** The local addresses of extra versions of the program, such as a portrait one, by the id of the picture format. */
+  /** Extra versions of the program, such as a portrait one, by the id of the picture format. */
   readonly canvasSources: ReadonlyMap<string, string>;
-  /** Whether `RERUDUDI_DESKTOP_MULTITRACK` is set. Each destination can then get its own mix of the sound. */
+  /** Whether each destination can get its own mix of the sound (`RERUDUDI_DESKTOP_MULTITRACK`). */
   readonly multitrack: boolean;
   readonly multitrackActive: boolean;
   readonly audioTrackCount: number;
   readonly cloudRelay: CloudRelayConfig;
-  /** The relay that was chosen for the program. Null if no relay is used. */
+  /** Null if no relay is used. */
   readonly cloudHost: string | null;
 }
 
 export interface SendPlan {
-  /** The address from which ffmpeg reads the program. */
   readonly inputUrl: string;
   readonly args: readonly string[];
   /** The relay to which the app passes ffmpeg's output. Null if ffmpeg itself sends the program. */
   readonly tsUplink: TsTarget | null;
-  /** Lines for the log that explain how the destination gets the program. */
+  /** For the log. */
   readonly notes: readonly string[];
 }
 
@@ -52,10 +47,7 @@ export interface TsTarget {
   readonly handshake: string;
 }
 
-/**
- * Returns the address from which ffmpeg reads the program that it sends out: the output of the stream delay, if there
- * is one. A program with several audio tracks can't be delayed.
- */
+/** The output of the stream delay, if there is one. A program with several audio tracks can't be delayed. */
 export function outgoingUrl({ delayedSourceUrl, sourceUrl, multitrack, multitrackActive }: ProgramSource): string {
   const available = !(multitrack && multitrackActive);
   return chooseForwardSource({ delayedUrl: delayedSourceUrl, sourceUrl, available });
@@ -74,7 +66,7 @@ export function planSending(destination: ResolvedDestination, program: ProgramSo
       sourceUrl,
       url: withApplication(composeRtmpUrl(resolvedKey.serverUrl, resolvedKey.streamKey)),
       audioPlan: destination.audioPlan,
-      // Only the stream at the address `multicastSourceUrl()` has several audio tracks.
+      // Only the stream at this address has several audio tracks.
       multitrack: sourceUrl === multicastSourceUrl(),
     }),
     tsUplink: null,
@@ -82,18 +74,18 @@ export function planSending(destination: ResolvedDestination, program: ProgramSo
   };
 }
 
-/** Adds the part "/app", which is missing in Kick's server address. Without it, ffmpeg would misread the stream key. */
+/** Kick's server address lacks the part "/app", without which ffmpeg would misread the stream key. */
 function withApplication(url: string): string {
   return url.replace(/^(rtmps?:\/\/[^/]+\.live-video\.net(?::\d+)?)\/([^/]+)$/i, '$1/app/$2');
 }
 
-/** Tells whether both arguments describe the same destination, and whether it gets the program in the same way. */
+/** Whether both are the same destination, and get the program in the same way. */
 export function isSentAlike(one: ResolvedDestination, other: ResolvedDestination, program: ProgramSource): boolean {
   const [args, otherArgs] = [one, other].map((destination) => planSending(destination, program).args);
   return one.id === other.id && isDeepStrictEqual(args, otherArgs);
 }
 
-/** Plans to send all audio tracks to the relay or the cloud studio. Returns null if only the full mix can be sent. */
+/** Sends all audio tracks to the relay or the cloud studio. Null if only the full mix can be sent. */
 function planUplink(streamKey: string, sourceUrl: string, program: ProgramSource): SendPlan | null {
   const { cloudHost: host, cloudRelay, audioTrackCount: trackCount } = program;
   if (!program.multitrack || !program.multitrackActive || !host) return null;

@@ -1,4 +1,4 @@
-/** Holds the destinations that get the program, each with its own ffmpeg. */
+/** The destinations that get the program, each with its own ffmpeg. */
 import type { ResolvedDestination } from '#shared/streaming/destination.ts';
 import { DestProc, type DestExit, type DestWorld } from './dest-proc.ts';
 import { isSentAlike } from './send-plan.ts';
@@ -10,7 +10,7 @@ export interface SendersWorld extends DestWorld {
 
 export class Senders {
   #records: readonly DestProc[] = [];
-  /** Destinations that no longer get the program but whose ffmpeg is still ending its stream. */
+  /** These destinations no longer get the program, but their ffmpeg is still ending its stream. */
   #leaving: readonly DestProc[] = [];
 
   constructor(private readonly world: SendersWorld) {}
@@ -19,20 +19,17 @@ export class Senders {
     return this.#records;
   }
 
-  /** Whether any destination gets the program, or will get it as soon as a new ffmpeg has started. */
+  /** Also true while a destination waits for a new ffmpeg. */
   get isSupplying(): boolean {
     return this.#records.some(({ isStopped }) => !isStopped);
   }
 
-  /** Whether any ffmpeg is still running, even if only to end its stream. */
+  /** Also true while an ffmpeg only ends its stream. */
   get hasProcesses(): boolean {
     return [...this.#records, ...this.#leaving].some(({ isRunning }) => isRunning);
   }
 
-  /**
-   * Sends the program to these destinations and to no others. If a destination already gets the program with the same
-   * settings, its stream isn't interrupted.
-   */
+  /** The stream to a destination that already gets the program with the same settings isn't interrupted. */
   serve(destinations: readonly ResolvedDestination[]): void {
     const program = this.world.source();
     const before = this.#records;
@@ -44,14 +41,14 @@ export class Senders {
     for (const record of gone) record.stop();
 
     for (const record of this.#records.filter((listed) => !before.includes(listed))) {
-      // Waits for the end of the old stream, because a platform refuses a second stream with the same key.
+      // A platform refuses a second stream with the same key, so the old stream has to end first.
       const predecessor = this.#leaving.find(({ destination }) => destination.id === record.destination.id);
       if (predecessor) predecessor.once('exit', () => record.spawn());
       else record.spawn();
     }
   }
 
-  /** Stops sending to all destinations. The app's windows still list the destinations, marked as "stopped". */
+  /** The app's windows still list the destinations, marked as "stopped". */
   stopAll(): void {
     for (const record of this.#records) record.stop();
   }

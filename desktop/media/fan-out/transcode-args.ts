@@ -1,4 +1,4 @@
-/** Builds the ffmpeg arguments that make a copy of the program in another size or format. */
+/** The ffmpeg arguments that make a copy of the program in another size or format. */
 import { isCount } from '#shared/outside-data.ts';
 import { haveSameShape, type Size } from '#shared/streaming/canvas.ts';
 
@@ -9,17 +9,13 @@ export interface TranscodeOutput {
   readonly codec: string;
   readonly bitrateKbps: number | null;
   readonly outUrl: string;
-  /** The size of the program. Missing or null if the size is unknown. */
   readonly programSize?: Size | null;
 }
 
 const QUIET = '-hide_banner -loglevel error -nostats'.split(' ');
-/** Lets the graphics card decode the picture if it can. Otherwise the processor decodes it. */
+/** If the graphics card can't decode the picture, the processor does. */
 const DECODE = ['-hwaccel', 'auto'];
-/**
- * Puts key frames where the program has them. Platforms want a key frame every few seconds, but encoders would make
- * them more rarely.
- */
+/** Platforms want a key frame every few seconds, as the program has them. Encoders would make them more rarely. */
 const KEY_FRAMES = ['-force_key_frames', 'source'];
 const PUBLISH = '-pix_fmt yuv420p -c:a copy -f flv'.split(' ');
 
@@ -40,20 +36,14 @@ export function buildRenditionArgs({
   return [...QUIET, ...DECODE, '-i', masterUrl, ...encode, ...PUBLISH, outUrl];
 }
 
-/**
- * Returns the ffmpeg filter that gives the program this size. If the program has another shape, the filter adds black
- * bars, because viewers would otherwise see a stretched picture.
- */
+/** Black bars keep a program of another shape from being stretched. */
 function resizeFilter(size: Size, programSize: Size): string {
   const sizeText = `${size.width}:${size.height}`;
   if (haveSameShape(size, programSize)) return `scale=${sizeText}`;
   return `scale=${sizeText}:force_original_aspect_ratio=decrease,pad=${sizeText}:(ow-iw)/2:(oh-ih)/2,setsar=1`;
 }
 
-/**
- * The speed setting of each encoder. libsvtav1 takes only numbers; 10 needs about as much processor time as "fast" of
- * libx265.
- */
+/** libsvtav1 takes only numbers; 10 needs about as much processor time as "fast" of libx265. */
 const PRESETS = { libx264: 'fast', libx265: 'fast', libsvtav1: '10' };
 
 export function codecToEncoder(codec: string | null | undefined): keyof typeof PRESETS {

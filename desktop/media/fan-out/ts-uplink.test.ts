@@ -9,7 +9,7 @@ import { openTsUplink } from './ts-uplink.ts';
 const closers: (() => unknown)[] = [];
 afterEach(() => closers.splice(0).forEach((close) => close()));
 
-/** Sends an endless program to a relay that has stopped reading. */
+/** The relay has stopped reading, but the program is endless. */
 async function stall() {
   const relay = createServer({ pauseOnConnect: true }).listen(0, '127.0.0.1');
   await once(relay, 'listening');

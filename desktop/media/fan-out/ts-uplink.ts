@@ -7,16 +7,12 @@ import type { TsTarget } from './send-plan.ts';
 const LINGER_MS = 3000;
 
 export interface TsUplink {
-  /** Whether the connection to the relay is still being opened. */
   readonly isConnecting: boolean;
-  /** Ends the connection properly, so that the relay sees the end of the stream and not a lost connection. */
+  /** The relay sees the end of the stream, and not a lost connection. */
   end(): void;
 }
 
-/**
- * Connects to the relay. Calls `onLost` once if the connection ends before the app ends it, with the reason if it is
- * known.
- */
+/** Calls `onLost` once if the connection ends before the app ends it. */
 export function openTsUplink(
   { host, port, handshake }: TsTarget,
   program: Readable,
@@ -26,7 +22,7 @@ export function openTsUplink(
   let isOurEnd = false;
   let reason: string | null = null;
 
-  // Reads the rest of ffmpeg's output, because an ffmpeg that can't write ignores even an interrupt.
+  // An ffmpeg that can't write ignores even an interrupt, so the rest of its output is read.
   const discardTheRest = (): void => {
     program.unpipe(socket);
     program.resume();

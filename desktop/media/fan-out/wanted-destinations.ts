@@ -1,6 +1,6 @@
 /**
- * Finds out which destinations the streamer has turned on. During a broadcast, an answer that the service doesn't give,
- * or gives only in part, takes no destination off air.
+ * The destinations that the streamer has turned on. During a broadcast, an answer that the service doesn't give, or
+ * gives only in part, takes no destination off air.
  */
 import type { DestinationKey, DestinationRecord } from '#shared/streaming/destination.ts';
 import type { AskService } from './destination-answers.ts';
@@ -10,10 +10,7 @@ export interface WantedDestination extends DestinationRecord {
   readonly key: DestinationKey | null | undefined;
 }
 
-/**
- * Returns the destinations that are turned on, or undefined if their list can't be read. `onAir` are the destinations
- * that were turned on when the app last asked in this broadcast.
- */
+/** Undefined if the list can't be read. `onAir` were turned on when the app last asked in this broadcast. */
 export async function askForWanted(
   ask: AskService,
   onAir: readonly WantedDestination[],
@@ -31,8 +28,8 @@ export async function askForWanted(
       const before = onAir.find(({ id }) => id === destination.id);
       return { ...destination, key: key ?? before?.key ?? key };
     });
-  // The list says of a destination that it is turned off. A destination that is missing was deleted if the service
-  // refuses its key too. Otherwise the list is incomplete.
+  // The list also names destinations that are turned off. A missing destination was deleted if the service refuses its
+  // key too. Otherwise the list is incomplete.
   const missing = onAir
     .filter(({ id }) => !list.some((listed) => listed.id === id))
     .map(async (destination) => ((await keyOf(destination.id)) === null ? [] : [destination]));
