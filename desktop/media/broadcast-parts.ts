@@ -1,7 +1,4 @@
-/**
- * Creates four of the features around the broadcast: the link to the relay, copies of the program in other sizes, the
- * summary after a broadcast, and the previews.
- */
+/** Creates what concerns the way out: the relay, copies of the program in other sizes, the summary and the previews. */
 import type { Config } from '#platform/os/config.ts';
 import type { HostCalls, Remote } from '#protocol/engine-methods.ts';
 import type { Parts } from './engine/parts.ts';

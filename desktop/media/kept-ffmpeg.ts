@@ -1,6 +1,4 @@
-/**
- * Runs an ffmpeg beside the broadcast, and starts a new ffmpeg whenever the last one has ended, until `stop` is called.
- */
+/** An ffmpeg beside the broadcast. Whenever it ends, a new ffmpeg starts, until `stop` is called. */
 import { startFfmpeg, type Ffmpeg, type FfmpegExit, type StartFfmpeg } from '#platform/os/ffmpeg.ts';
 
 const RETRY_MS = 1500;
@@ -8,15 +6,13 @@ const LAUNCH_RETRY_MS = 2000;
 const KILL_AFTER_MS = 800;
 
 export interface KeptFfmpegOptions {
-  /** The name with which the log lines begin. */
+  /** For the log. */
   readonly name: string;
   readonly args: readonly string[];
-  /** Whether ffmpeg runs at a lower priority, so that the broadcast gets the processor first. */
+  /** Whether the broadcast gets the processor first. */
   readonly isBackground?: boolean;
   readonly onLine?: (line: string) => void;
-  /**
-   * Called when ffmpeg has ended, but not after `stop`. May return how many milliseconds to wait before the next start.
-   */
+  /** Not called after `stop`. May return how many milliseconds to wait before the next start. */
   readonly onExit?: (exit: FfmpegExit, ranMs: number) => number | undefined;
   /** Called after `stop`, as soon as ffmpeg has ended. */
   readonly onGone?: () => void;
@@ -34,12 +30,12 @@ export class KeptFfmpeg {
     this.#start();
   }
 
-  /** How long the current ffmpeg has been running, in milliseconds. 0 if none is running. */
+  /** 0 while no ffmpeg runs. */
   get runningMs(): number {
     return this.#ffmpeg ? performance.now() - this.#startedAt : 0;
   }
 
-  /** Ends ffmpeg for good. ffmpeg gets a moment to finish its output. */
+  /** ffmpeg gets a moment to finish its output. */
   stop(): void {
     this.#isStopped = true;
     clearTimeout(this.#retry);
@@ -47,7 +43,7 @@ export class KeptFfmpeg {
     else this.options.onGone?.();
   }
 
-  /** Kills an ffmpeg that is stuck. A new ffmpeg starts afterwards. */
+  /** Kills an ffmpeg that is stuck, after which a new ffmpeg starts. */
   replace(): void {
     this.#ffmpeg?.kill();
   }

@@ -4,12 +4,12 @@
  */
 
 /**
- * How long ffmpeg waits for missing sound or picture. If ffmpeg waited longer, the switcher could regard the source as
- * lost. If ffmpeg waited less, it could fail before the first sound or picture has arrived.
+ * After a longer wait, the switcher could take the source for lost. After a shorter wait, ffmpeg could fail before the
+ * first sound or picture has arrived.
  */
 const HELD_BACK_MICROSEC = 2_000_000;
 
-/** Adds a limit for how long ffmpeg waits for missing sound or picture. The last of `args` must be ffmpeg's output. */
+/** The last of `args` must be ffmpeg's output. */
 export function forLiveOutput(args: readonly string[]): string[] {
   return [...args.slice(0, -1), '-max_interleave_delta', `${HELD_BACK_MICROSEC}`, ...args.slice(-1)];
 }

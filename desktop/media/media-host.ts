@@ -1,4 +1,4 @@
-/** Lets the main process call the functions of the media process, and the media process call the main process. */
+/** Connects the main process and the media process, so that each can call functions of the other. */
 import type { EventEmitter } from 'node:events';
 import {
   FIRE_AND_FORGET,
@@ -26,10 +26,7 @@ const ENGINE_METHODS: ReadonlySet<string> = new Set([...FIRE_AND_FORGET, ...REQU
 
 export type HostedEngine = Engine & EventEmitter<{ status: [StatusEvent] }>;
 
-/**
- * Connects the media process with the main process. `createEngine` gets a `host` whose functions are calls to the main
- * process.
- */
+/** The `host` that `createEngine` gets stands for the main process. */
 export function createMediaHost<Hosted extends HostedEngine>(
   port: MediaPort,
   createEngine: (host: Remote<HostCalls>) => Hosted,
@@ -56,10 +53,7 @@ export function createMediaHost<Hosted extends HostedEngine>(
   return streaming;
 }
 
-/**
- * Calls the engine's method that a message asks for. There must be no `await` before the call, so that all calls take
- * effect in the order in which their messages arrived.
- */
+/** No `await` may come before the engine's method, so that all calls take effect in the order of their messages. */
 async function answer(
   streaming: Engine,
   { method, args, reqId }: CallMessage,

@@ -1,4 +1,4 @@
-/** Puts the media process together: the broadcast, the features around it, and the connection to the main process. */
+/** Puts the media process together. */
 import type { Config } from '#platform/os/config.ts';
 import type { Flags } from '#platform/os/flags.ts';
 import type { MediaPort } from '#protocol/media-protocol.ts';

@@ -1,7 +1,4 @@
-/**
- * Starts the media process, which handles all picture and sound. The main process hands over the connection through
- * which the two processes talk. When the main process has ended, the media process ends, too.
- */
+/** Starts the media process, which gets its connection from the main process and ends soon after it. */
 import { readConfig } from '#platform/os/config.ts';
 import { watchEventLoop } from '#platform/os/event-loop.ts';
 import { readFlags } from '#platform/os/flags.ts';
@@ -17,8 +14,7 @@ const hasParent = receiveParentPort((port) => {
   const flags = readFlags();
   const flvOrigin = process.env.VESK_FLV_ORIGIN || '*';
   const streaming = createMediaPlane(port, { config: readConfig([], process.env), flags, flvOrigin });
-  // Ignores errors when the log is written. Only the main process reads the log, and the media process must go on for a
-  // moment after the main process has ended.
+  // Only the main process reads the log. After its end, writing fails, but this process must go on for a moment.
   for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
   onParentGone(() => {
     streaming.stop();
@@ -31,7 +27,6 @@ if (!hasParent) {
   console.error('[media-process] no main process: the media plane cannot receive its port and will not start');
 }
 
-/** Writes to the log whenever the media process could not keep up, and has no other effect. */
 function monitorEventLoop(): void {
   console.log('[media-perf] media-process event-loop-lag monitor armed (acceptance diagnostic)');
   watchEventLoop(STALL_MS, (stallMs) => {

@@ -17,9 +17,7 @@ export class LongSleep {
     watchEventLoop(SHORTEST_SLEEP_MS, (sleptMs) => this.#judge(sleptMs), until);
   }
 
-  /**
-   * The main process reports its standstills, because this process can't notice a sleep that began before its start.
-   */
+  /** The main process reports its standstills, because this process can't notice a sleep from before its start. */
   hear(stallMs: number): void {
     if (performance.now() - this.#startedAt < stallMs) this.#judge(stallMs);
   }

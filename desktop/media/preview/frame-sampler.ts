@@ -1,4 +1,4 @@
-/** Saves the latest picture of the program in a file, for pages that can't play the program as a video. */
+/** Keeps the program's latest picture in a file, for pages that can't play the program as a video. */
 import { rmSync } from 'node:fs';
 import type { StartFfmpeg } from '#platform/os/ffmpeg.ts';
 import { errorText } from '#shared/error-text.ts';
@@ -25,7 +25,7 @@ export class FrameSampler {
       name: 'preview',
       args: frameArgs(sourceUrl, framePath),
       isBackground: true,
-      // Removes the picture again, because ffmpeg may have written another picture after the order to stop.
+      // ffmpeg may have written another picture after the order to stop.
       onGone: () => this.#sourceUrl ?? this.#removeFrame(),
       startFfmpeg,
     });
@@ -49,7 +49,7 @@ export class FrameSampler {
   }
 }
 
-/** Builds the ffmpeg arguments that save two pictures a second, each in place of the last. */
+/** Two pictures a second, each in place of the last. */
 function frameArgs(sourceUrl: string, framePath: string): string[] {
   const read = ['-hide_banner', '-loglevel', 'error', '-i', sourceUrl];
   return [...read, '-vf', 'fps=2,scale=480:-2', '-update', '1', '-y', framePath];

@@ -1,19 +1,13 @@
-/** Makes a smaller copy of the program for the previews, as long as a page shows a preview. */
+/** A smaller copy of the program for the previews, made only while a page shows a preview. */
 import type { StartFfmpeg } from '#platform/os/ffmpeg.ts';
 import { forOwnPublisher } from '#platform/rtmp/index.ts';
 import { looksLikeFfmpegError } from '../fan-out/ffmpeg-progress.ts';
 import { KeptFfmpeg } from '../kept-ffmpeg.ts';
 import { buildPreviewTranscodeArgs, previewPublishUrl } from './preview-flv.ts';
 
-/**
- * How long the smaller copy of the program goes on after the last request of a page. Pages that show the preview ask
- * every few seconds.
- */
+/** Pages that show a preview ask for the copy every few seconds. */
 const GRACE_MS = 8000;
-/**
- * How long ffmpeg has to run before the smaller copy of the program can be played. An ffmpeg that can't make the copy
- * ends earlier.
- */
+/** An ffmpeg that can't make the copy ends earlier. */
 const SETTLE_MS = 1500;
 
 export interface LightCopyWorld {
@@ -29,15 +23,11 @@ export class LightCopy {
 
   constructor(private readonly world: LightCopyWorld) {}
 
-  /** Whether the smaller copy of the program can be played yet. */
   get isUp(): boolean {
     return (this.#transcode?.runningMs ?? 0) >= SETTLE_MS;
   }
 
-  /**
-   * Starts a smaller copy of the program for the previews, or keeps the copy running. Called every few seconds while a
-   * page shows a preview. The copy ends soon after the last call.
-   */
+  /** Called every few seconds while a page shows a preview. The copy ends soon after the last call. */
   want(sourceUrl: string): void {
     if (sourceUrl !== this.#sourceUrl) this.#start(sourceUrl);
     clearTimeout(this.#grace);

@@ -1,4 +1,4 @@
-/** Builds the addresses at which pages on this PC play the program, and the ffmpeg arguments for a smaller copy. */
+/** The addresses at which pages on this PC play the program, and the ffmpeg arguments for a smaller copy. */
 import { PREVIEW_APP, RTMP_PORT } from '#shared/ingest/local-ingest.ts';
 import { isCount } from '#shared/outside-data.ts';
 
@@ -9,7 +9,7 @@ export interface FlvSource {
   readonly host?: string;
 }
 
-/** Returns the last part of a stream's path. The address of the stream's preview ends with the same part. */
+/** The last part of a stream's path. The address of the stream's preview ends with the same part. */
 export function previewSessionKey(sourcePathOrUrl: string | null | undefined): string | null {
   return partsOf(sourcePathOrUrl)?.at(-1) ?? null;
 }
@@ -19,7 +19,7 @@ export function flvUrlForSource({ sourcePathOrUrl, flvPort, host = '127.0.0.1' }
   return parts && isCount(flvPort) ? `http://${host}:${flvPort}/${parts.join('/')}.flv` : null;
 }
 
-/** Returns the address to which ffmpeg sends the small copy of the program for the previews. */
+/** Where ffmpeg sends the smaller copy of the stream. */
 export function previewPublishUrl(source: {
   readonly sourcePathOrUrl: string | null | undefined;
   readonly rtmpHost?: string;
@@ -30,10 +30,7 @@ export function previewPublishUrl(source: {
   return key && `rtmp://${rtmpHost}:${isCount(rtmpPort) ? rtmpPort : RTMP_PORT}/${PREVIEW_APP}/${key}`;
 }
 
-/**
- * Returns the address at which pages play the small copy of the stream `source`. Returns null if `source` has no valid
- * path.
- */
+/** Where pages play the smaller copy of the stream. */
 export function previewFlvUrlForSource(source: FlvSource): string | null {
   const key = previewSessionKey(source.sourcePathOrUrl);
   return key && flvUrlForSource({ ...source, sourcePathOrUrl: `/${PREVIEW_APP}/${key}` });
@@ -50,10 +47,7 @@ export interface PreviewTranscode {
   readonly audio?: boolean;
 }
 
-/**
- * Builds the ffmpeg arguments for the smaller copy of the program. It has a key frame each second, so that a page soon
- * shows a picture.
- */
+/** With a key frame each second, a page soon shows a picture. */
 export function buildPreviewTranscodeArgs(transcode: PreviewTranscode): string[] {
   const { sourceUrl, publishUrl, preset = 'veryfast', hwaccel = true, audio = false } = transcode;
   const width = isCount(transcode.width) ? transcode.width : 854;
@@ -66,10 +60,7 @@ export function buildPreviewTranscodeArgs(transcode: PreviewTranscode): string[]
   return [...read.split(' '), sourceUrl, ...`${picture} ${rate} ${sound} -f flv`.split(' '), publishUrl];
 }
 
-/**
- * Splits an address such as `rtmp://127.0.0.1/live/name` into `live` and `name`. Returns null if one of them is
- * missing.
- */
+/** Splits `rtmp://127.0.0.1/live/name` into `live` and `name`. Null if one of them is missing. */
 function partsOf(sourcePathOrUrl: string | null | undefined): string[] | null {
   const path = (sourcePathOrUrl ?? '').trim().replace(/^rtmps?:\/\/[^/]*/i, '');
   const parts = path

@@ -1,7 +1,4 @@
-/**
- * Simulates ffmpeg for tests. A test sees what each ffmpeg reads and writes, and decides what it prints and how it
- * ends.
- */
+/** A simulated ffmpeg. The test sees what it reads and writes, and decides what it prints and how it ends. */
 import type { Ffmpeg, FfmpegExit, FfmpegOptions, StartFfmpeg } from '#platform/os/ffmpeg.ts';
 
 export interface PaperFfmpeg {
@@ -10,24 +7,20 @@ export interface PaperFfmpeg {
   /** Whether the app has told this ffmpeg to end. */
   isTold: boolean;
   readonly say: (line: string) => void;
-  /** Ends the simulated ffmpeg, with exit code 0 unless `how` says otherwise. */
+  /** With exit code 0 unless `how` says otherwise. */
   readonly end: (how?: Partial<FfmpegExit>) => void;
 }
 
 export interface PaperFfmpegOptions {
   readonly onStart?: ((ffmpeg: PaperFfmpeg) => void) | undefined;
-  /** Returns whether ffmpeg can be started. False simulates a PC without a usable ffmpeg. */
+  /** False on a PC without a usable ffmpeg. */
   readonly canLaunch?: (() => boolean) | undefined;
-  /**
-   * Returns how many milliseconds ffmpeg takes to end after the app has told it to end. The app kills an ffmpeg that
-   * takes too long.
-   */
+  /** Counts from the app's order to end. The app kills an ffmpeg that takes too long. */
   readonly endsAfterMs?: (() => number) | undefined;
 }
 
 export interface PaperFfmpegs {
   readonly startFfmpeg: StartFfmpeg;
-  /** All simulated ffmpegs that were ever started, the oldest first. */
   readonly started: readonly PaperFfmpeg[];
   readonly running: ReadonlySet<PaperFfmpeg>;
 }

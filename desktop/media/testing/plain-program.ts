@@ -1,7 +1,4 @@
-/**
- * Describes a simple program for tests. It has one picture format and one audio track, and uses neither a delay nor a
- * relay.
- */
+/** A program with one picture format and one audio track, without a delay or a relay. */
 import type { ProgramSource } from '../fan-out/send-plan.ts';
 
 export function plainProgram(sourceUrl: string): ProgramSource {
