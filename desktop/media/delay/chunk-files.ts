@@ -8,43 +8,28 @@ import { readUncached, readUncachedNow, wholePages, writeUncached } from '#platf
 import { errorText } from '#shared/error-text.ts';
 
 /**
- * The size of one block of memory: 16 MiB for a few seconds of the delayed program, another 16 MiB for a last frame of
- * the largest possible size, and some more. Memory that is never filled costs nothing.
+ * 16 MiB for a few seconds of the program, another 16 MiB for a last frame of the largest possible size, and some more.
+ * Memory that is never filled costs nothing.
  */
 const CHUNK_MEMORY_BYTES = 33 * 1024 * 1024;
 
 export interface ChunkFiles {
-  /**
-   * The reason why an earlier part of the delayed program could not be written. The delay buffer clears this text when
-   * it drops everything.
-   */
+  /** Why an earlier part of the program could not be written. The delay buffer clears it when it drops everything. */
   failure: string | undefined;
-  /**
-   * Returns a block of memory for the next few seconds of the program. The caller gives the block back with `write` or
-   * `free`.
-   */
+  /** Returns memory for the next few seconds of the program. The caller gives it back with `write` or `free`. */
   allocate(): Uint8Array;
-  /**
-   * Writes a few seconds of the program to a file. `chunk` must begin at the start of the memory that `allocate` has
-   * returned. Throws if the drive is too slow.
-   */
+  /** `chunk` must begin at the start of the memory that `allocate` has returned. Throws if the drive is too slow. */
   write(file: string, chunk: Uint8Array): void;
-  /** Begins to read a file in the background, because viewers will need its few seconds of the program in a moment. */
+  /** Begins to read a file that viewers will need in a moment. */
   readAhead(file: string): void;
-  /**
-   * Reads a few seconds of the program from a file. The memory belongs to the caller until the caller passes it to
-   * `free`. Throws if the file can't be read.
-   */
+  /** The memory belongs to the caller until the caller passes it to `free`. Throws if the file can't be read. */
   read(file: string): Uint8Array;
   free(chunk: Uint8Array): void;
-  /**
-   * Removes a file or the whole folder. Failures are ignored, because the next start of the app removes files that stay
-   * behind.
-   */
+  /** Removes a file or the whole folder. Failures are ignored: the next start of the app removes what stays behind. */
   remove(path: string): void;
 }
 
-/** Reads and writes files synchronously: each call returns only when the drive has finished. */
+/** Each call returns only when the drive has finished. */
 export const directFiles: ChunkFiles = {
   failure: undefined,
   allocate: () => new Uint8Array(CHUNK_MEMORY_BYTES),
@@ -61,31 +46,20 @@ export const directFiles: ChunkFiles = {
   },
 };
 
-/**
- * How much data may wait to be written: ten seconds of a program at 50 Mbit/s. A drive that falls further behind is too
- * slow to hold a delay.
- */
+/** Ten seconds of a program at 50 Mbit/s. A drive that falls further behind is too slow to hold a delay. */
 const MAX_UNWRITTEN_BYTES = 64 * 1024 * 1024;
-/**
- * How many unused blocks of memory are kept for later. Two are enough, since one block is filled while another is
- * played.
- */
+/** One block of memory is filled while another is played. */
 const MAX_SPARE = 2;
 
-/**
- * Writes and reads files in the background and without the system's file cache, because an hour of video would push the
- * game's files out of that cache. Data that is not yet written is read from memory.
- */
+/** Works without the system's file cache, because an hour of video would push the game's files out of it. */
 export class BackgroundFiles implements ChunkFiles {
   failure: string | undefined;
   readonly #spare: Uint8Array[] = [];
   readonly #unwritten = new Map<string, Uint8Array>();
-  /** The files that were read in advance, by file name. The value is undefined while the drive is still reading. */
+  /** The files that were read in advance. Undefined while the drive is still reading. */
   readonly #ahead = new Map<string, Uint8Array | undefined>();
   #unwrittenBytes = 0;
-  /**
-   * The queue of writes and removals, which run one after the other, so that no file is removed before it is written.
-   */
+  /** Writes and removals run one after the other, so that no file is removed before it is written. */
   #work = Promise.resolve();
 
   allocate(): Uint8Array {
@@ -103,8 +77,7 @@ export class BackgroundFiles implements ChunkFiles {
         if (this.#unwritten.has(file)) await writeUncached(file, chunk);
         if (this.#unwritten.delete(file)) this.free(chunk);
       } catch (error) {
-        // The write has failed. If viewers still need the file, `read` finds its data in memory, but the delay buffer
-        // accepts no new data.
+        // If viewers still need the file, `read` finds its data in memory, but the delay buffer accepts no new data.
         if (this.#unwritten.has(file)) this.failure = errorText(error);
       } finally {
         this.#unwrittenBytes -= chunk.length;
@@ -118,7 +91,7 @@ export class BackgroundFiles implements ChunkFiles {
     this.#ahead.set(file, undefined);
     readUncached(file, memory).then(
       (chunk) => (this.#ahead.has(file) ? this.#ahead.set(file, chunk) : this.free(memory)),
-      // If reading in advance fails, `read` reads the file later, and throws if that fails, too.
+      // `read` then tries again, and throws if that fails, too.
       () => this.free(memory),
     );
   }
@@ -134,10 +107,7 @@ export class BackgroundFiles implements ChunkFiles {
     if (this.#spare.length < MAX_SPARE) this.#spare.push(new Uint8Array(buffer));
   }
 
-  /**
-   * Removes a file, and frees the memory that holds the file's data. The memory is freed even while the data is being
-   * written to the drive, because nobody will read the file.
-   */
+  /** Frees the memory even while its data is being written to the drive, because nobody will read the file. */
   remove(path: string): void {
     for (const chunks of [this.#ahead, this.#unwritten]) {
       const chunk = chunks.get(path);

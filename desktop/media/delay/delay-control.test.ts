@@ -18,14 +18,13 @@ const ownCard = (length: number): RenderedCard => {
   return { source: 'card', error: '', cardTags: Array(length).fill(keyframe(0)), countdownTags: [], cardPath: '' };
 };
 
-/** Simulates the part of the app that delays the stream of the streamer's OBS when no switcher runs. */
 const plainProgram: Partial<DelayForward> = {
   attach: () => true,
   cardFits: async () => void asked.push('card of the plain program'),
 };
 
 let asked: string[];
-/** The length of the delay, in seconds, at the time of each status message that the app sent. */
+/** The length of the delay at the time of each status message. */
 let told: number[];
 let host: {
   isOnAir: boolean;

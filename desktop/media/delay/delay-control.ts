@@ -1,7 +1,4 @@
-/**
- * Sets the streamer's delay, for the next broadcast or while on air. After a Stop, viewers can see the delayed rest
- * before the broadcast ends. The delayed program is stored by a `DelayHost`, not here.
- */
+/** Sets the streamer's delay, for the next broadcast or while on air. A `DelayHost` stores the delayed program. */
 import type { DelayCardReply, DelayPreflight } from '#protocol/engine-methods.ts';
 import type { Config } from '#platform/os/config.ts';
 import { isRunning } from '#platform/os/process-tree.ts';
@@ -29,12 +26,9 @@ import { DEFAULT_MAX_BYTES, defaultSpoolRoot, DiskDelaySpool, sweepOrphans } fro
 import { preflight } from './preflight.ts';
 import { StreamerCard } from './streamer-card.ts';
 
-/** The bitrate that is assumed until the program's real bitrate has been measured. */
+/** Assumed until the program's real bitrate has been measured. */
 const UNMEASURED_KBPS = 8000;
-/**
- * The bitrate from which the size limit of the delay buffer is calculated: 100 Mbit/s, more than any platform takes.
- * The limit must never end a delay for which the drive has space.
- */
+/** 100 Mbit/s, more than any platform takes: the size limit must not end a delay for which the drive has space. */
 const MOST_BYTES_PER_SEC = 12.5e6;
 const NOT_DELAYED =
   'Your viewers see you without the delay that you set. It needs an H.264 encoder in OBS (Settings → Output), and space on this PC.';
@@ -71,24 +65,18 @@ export function createDelayControl(engine: Streaming, irl: DelayHost, world: Del
 }
 
 export class StreamDelay implements DelayControl {
-  /** Delays the stream of the streamer's OBS. Undefined unless OBS goes on air without the switcher. */
+  /** Delays a plain program. Undefined while the switcher makes the program. */
   #forward: DelayForward | undefined;
   #targetSec = 0;
   /** Whether the current broadcast has a delay, or had a delay earlier. */
   #hasBeenDelayed = false;
   #drainsOnStop = true;
-  /**
-   * When the streamer pressed Stop, in milliseconds since 1970, if viewers still have to see the delayed part.
-   * Otherwise undefined.
-   */
+  /** When the streamer pressed Stop. Undefined unless viewers still have to see the delayed part. */
   #stopAt: number | undefined;
-  /**
-   * Whether the broadcast goes on without a delay once viewers have seen everything that the delay holds. If false, the
-   * app begins a new delay at that moment.
-   */
+  /** If false, a new delay begins as soon as viewers have seen everything that the delay holds. */
   #endsWhenDrained = false;
   readonly #card = new StreamerCard();
-  /** The number of the latest request for a delay. A request that had to wait gives up if a later request has come. */
+  /** A request for a delay that had to wait gives up if a later request has come. */
   #latestRequest = 0;
 
   constructor(
@@ -126,7 +114,7 @@ export class StreamDelay implements DelayControl {
     return this.#hasBeenDelayed;
   }
 
-  /** Whether several audio tracks are on air. Such a program can't be delayed. */
+  /** A program with several audio tracks can't be delayed. */
   get #isSplit(): boolean {
     return this.world.multitrack && this.#isOnAir && this.engine.fanoutAudioTrackCount() > 1;
   }
@@ -135,10 +123,7 @@ export class StreamDelay implements DelayControl {
     return this.#forward?.url ?? null;
   }
 
-  /**
-   * Gets ready to delay the stream of the streamer's OBS, which goes on air without the switcher. If that fails, the
-   * broadcast goes on without a delay.
-   */
+  /** Gets ready to delay a plain program. If that fails, the broadcast goes on without a delay. */
   armForward(publishId: string): void {
     if (this.#forward) {
       this.#forward.attach(publishId);
@@ -189,8 +174,7 @@ export class StreamDelay implements DelayControl {
       const request = ++this.#latestRequest;
       await (isRaise ? this.#prepare(host, seconds) : host.cardFits());
       if (request !== this.#latestRequest) return this.#refuse('overtaken');
-      // If another program went on air while the app prepared the delay, the request starts again, because the new
-      // program needs a card in its own size.
+      // Another program that went on air in the meantime needs a card in its own size.
       if (this.#host && this.#host !== host) return this.setDelay(seconds, options);
     }
     // The broadcast may have ended while the app prepared the delay.
@@ -211,7 +195,6 @@ export class StreamDelay implements DelayControl {
     return isForNextProgram(verdict) ? this.#leaveForNext(seconds, verdict) : verdict;
   }
 
-  /** Changes the delay while nothing is on air. The new delay applies to the next broadcast. */
   #changeOffAir(seconds: number, options?: { jumpCutConfirmed?: boolean }): DelayVerdict {
     const isConfirmed = seconds >= this.#targetSec || options?.jumpCutConfirmed === true;
     if (!isConfirmed) return this.#refuse('jump-cut-not-confirmed');
@@ -223,7 +206,7 @@ export class StreamDelay implements DelayControl {
     return seconds > 0 ? refusal : { ...refusal, targetSec: 0 };
   }
 
-  /** Sets the delay for the next broadcast. The delay stays set even if the media process restarts. */
+  /** The status tells the main process, so that the delay stays set even if the media process restarts. */
   #keepForNext(seconds: number): Pick<DelayVerdict, 'targetSec' | 'clamped'> {
     this.#latestRequest++;
     const asked = Math.max(0, Math.round(seconds) || 0);
@@ -268,10 +251,7 @@ export class StreamDelay implements DelayControl {
     return reply ?? NO_PROGRAM;
   }
 
-  /**
-   * Makes the streamer's card. Without a program the card's size is unknown, so the card is made when the next
-   * broadcast begins.
-   */
+  /** Without a program, the card's size is unknown, so the card is made when the next broadcast begins. */
   async setDelayCard(spec: unknown): Promise<DelayCardReply> {
     this.#card.choose(spec);
     const isTooEarly = spec != null && !this.#host;
@@ -279,7 +259,6 @@ export class StreamDelay implements DelayControl {
     return this.#card.make(this.#host ?? this.irl);
   }
 
-  /** Prepares a longer delay: raises the size limit of the buffer on disk, and gets the card ready. */
   #prepare(host: DelayHost, seconds: number): Promise<void> {
     host.delaySpool?.setMaxBytes(Math.max(DEFAULT_MAX_BYTES, seconds * MOST_BYTES_PER_SEC));
     return this.#card.prepare(host);
@@ -294,10 +273,7 @@ export class StreamDelay implements DelayControl {
     this.#drainsOnStop = drainOnStop;
   }
 
-  /**
-   * Empties the delay buffer, so that viewers see nothing from before the broadcast. If a delay is set, viewers see a
-   * card until the delay has filled up.
-   */
+  /** Empties the delay buffer, so that viewers see nothing from before the broadcast. */
   broadcastBegins(): void {
     this.#stopAt = undefined;
     this.#hasBeenDelayed = this.#targetSec > 0;
@@ -307,7 +283,6 @@ export class StreamDelay implements DelayControl {
     if (this.#targetSec > 0) void this.#buildAnew(host);
   }
 
-  /** Drops the delayed part of the program, and lets the program pass without a delay. */
   #letPass(host: DelayHost): void {
     this.#endsWhenDrained = true;
     if (host.delayActive()) host.cutDelay();
@@ -376,8 +351,7 @@ export class StreamDelay implements DelayControl {
     const seconds = Math.round((Date.now() - (this.#stopAt ?? 0)) / 1000);
     this.#stopAt = undefined;
     console.log(`[streaming] delay drain complete after ${seconds}s — completing the stop`);
-    // The delayed broadcast is over: viewers have seen all of it, or the rest was dropped. Until the streams to the
-    // destinations have ended, viewers must see nothing newer.
+    // Until the streams to the destinations have ended, viewers must see nothing newer than the delayed broadcast.
     this.#host?.holdBack(true);
     this.engine.broadcast.completeStop();
     this.engine.endProgramReaders();

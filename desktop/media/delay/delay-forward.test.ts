@@ -12,10 +12,7 @@ let sent: string[];
 let forward: DelayForward;
 let publishes: Record<string, ReturnType<typeof publish>>;
 
-/**
- * Simulates a stream that OBS sends to the app. With `headers`, OBS was already sending before the app began to delay
- * the stream.
- */
+/** With `headers`, OBS was already sending before the app began to delay the stream. */
 function publish(headers: { video?: Uint8Array; audio?: Uint8Array } = {}) {
   let hear = (_message: MediaMessage): void => {};
   return {

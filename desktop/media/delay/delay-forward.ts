@@ -1,7 +1,6 @@
 /**
- * Delays the stream of the streamer's OBS when OBS goes on air without the switcher. Every ffmpeg that sends the
- * program out reads the delayed copy, even while the delay is 0. All of them can therefore stay connected when the
- * streamer sets a delay.
+ * Delays a plain program. Every ffmpeg that sends it out reads the delayed copy, even while the delay is 0, so that all
+ * stay connected when the streamer sets a delay.
  */
 import type { MediaMessage, PublishSession } from '#platform/rtmp/index.ts';
 import { repeat, steadyNow } from '#platform/os/steady-clock.ts';
@@ -30,7 +29,7 @@ const FRAME_MS = 33;
 const PICTURE_DUE_MS = 3000;
 
 export interface DelayForwardOptions {
-  /** The address on this PC to which the delayed copy of OBS's stream is sent. */
+  /** Where the delayed copy is sent, on this PC. */
   readonly url: string;
   readonly rtmpClient: new (url: string) => ProgramPublisher;
   readonly getSession: (publishId: string) => Pick<PublishSession, 'sequenceHeader' | 'tap'> | undefined;
@@ -38,7 +37,7 @@ export interface DelayForwardOptions {
   readonly card: Pick<ConnectionLostCard, 'path' | 'builtIn' | 'fitTo'>;
   /** Called when viewers have seen everything that was delayed, or when the delayed part was dropped. */
   readonly onDrained: () => void;
-  /** Returns the current time in milliseconds. Only tests set this option. */
+  /** In milliseconds. Only tests set this option. */
   readonly now?: () => number;
 }
 
@@ -46,18 +45,13 @@ export class DelayForward implements DelayHost {
   readonly #program: ProgramPublish;
   readonly #pipe: DelayPipe;
   readonly #pump = new RepeatingTimer(FRAME_MS, () => this.#playOut(), repeat);
-  /**
-   * Joins successive streams of OBS into one stream. After each reconnect, OBS counts its timestamps from the
-   * beginning.
-   */
+  /** Joins successive streams of OBS, which counts its timestamps from the beginning after each reconnect. */
   readonly #input = new ProgramOutput((tag) => (this.#passesBy ? this.#program.send(tag) : this.#pipe.push(tag)));
   #untap: (() => void) | undefined;
-  /**
-   * Whether the data that OBS sends is passed on. After a reconnect, the value is false until OBS has sent a key frame.
-   */
+  /** After a reconnect, false until OBS has sent a key frame. */
   #isJoined = false;
   #soundSince: number | undefined;
-  /** Whether the program goes out without a delay because it has no H.264 picture, which a delay needs. */
+  /** The program has no H.264 picture, which a delay needs, so it goes out without a delay. */
   #passesBy = false;
   #canvas: CompositeCanvas | undefined;
   readonly #pictureKnown: Promise<void>;
@@ -87,7 +81,7 @@ export class DelayForward implements DelayHost {
     return this.options.url;
   }
 
-  /** Takes the program from the stream with this id from now on. Returns false if that stream has already ended. */
+  /** Returns false if the stream has already ended. */
   attach(publishId: string): boolean {
     const publish = this.options.getSession(publishId);
     if (!publish) {
@@ -97,17 +91,14 @@ export class DelayForward implements DelayHost {
     this.sourceEnded();
     const header = publish.sequenceHeader('video');
     if (header) this.#learnPicture(header);
-    // Only the first stream of a broadcast is passed on from its very beginning. A later stream waits for its next key
-    // frame.
+    // Only the first stream of a broadcast is passed on from its very beginning. A later stream waits for a key frame.
     this.#isJoined = this.#input.clock < 0 && !header;
     this.#soundSince = undefined;
     this.#untap = publish.tap((message) => this.#take(publish, message));
     return true;
   }
 
-  /**
-   * Stops reading the stream of OBS. Viewers still see its delayed part, and another stream may take over at any time.
-   */
+  /** Viewers still see the delayed part, and another stream may take over at any time. */
   sourceEnded(): void {
     this.#untap?.();
     this.#untap = undefined;
@@ -164,13 +155,12 @@ export class DelayForward implements DelayHost {
     if (!this.#pipe.isActive()) this.#pump.stop();
   }
 
-  /** Shows viewers the rest of the delayed program after OBS has stopped sending. `onDrained` is called at the end. */
+  /** Called when OBS has stopped sending. Viewers still see the rest of the delayed program. */
   #endWithoutSource(): void {
     const { phase, activeSec } = this.#pipe.state();
     if (phase === PHASE.BUILDING || (phase === PHASE.LIVE && activeSec <= 1)) this.#pipe.drain();
   }
 
-  /** Whether the program can be delayed. False once the app has found out that the program has no H.264 picture. */
   get hostsDelay(): boolean {
     return !this.#passesBy;
   }
@@ -243,9 +233,7 @@ export class DelayForward implements DelayHost {
     this.#pipe.setCardTags(this.#card);
   }
 
-  /**
-   * Sets the card that viewers see while a delay fills up. An empty list brings back the card that comes with the app.
-   */
+  /** An empty list brings back the card that comes with the app. */
   setDelayCardTags(tags: readonly FlvTag[]): DelayReply {
     this.#ownCard = tags;
     return this.#pipe.setCardTags(this.#card);

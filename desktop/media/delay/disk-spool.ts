@@ -1,6 +1,6 @@
 /**
- * Holds a long stream delay on the streamer's own disk, in files of a few seconds, called chunks. The newest part stays
- * in memory until it fills a chunk, so a delay of a few seconds never touches the disk.
+ * Holds a long stream delay on the streamer's disk, in files of a few seconds, called chunks. The newest part stays in
+ * memory until it fills a chunk, so a delay of a few seconds never touches the disk.
  */
 import { mkdirSync } from 'node:fs';
 import { readdir, rm } from 'node:fs/promises';
@@ -14,9 +14,9 @@ import { freeSpaceBytes } from './preflight.ts';
 
 export const DEFAULT_CHUNK_MS = 2000;
 export const DEFAULT_CHUNK_BYTES = 16 * 1024 * 1024;
-/** The usual size limit of the delay buffer, which is enough for more than an hour at 20 Mbit/s. */
+/** Enough for more than an hour at 20 Mbit/s. */
 export const DEFAULT_MAX_BYTES = 12e9;
-/** How much of the drive must stay free. With less free space, the delay buffer writes no further file. */
+/** With less free space on the drive, no further file is written. */
 export const FREE_FLOOR_BYTES = 500e6;
 
 export const defaultSpoolRoot = join(tmpdir(), 'vesk-delay-spool');
@@ -37,13 +37,11 @@ interface Stretch {
   readonly tags: FlvTag[];
 }
 
-/**
- * The newest part of the program. Its memory has the same layout as a file, so that it can be written without changes.
- */
+/** The newest part of the program. Its memory has the same layout as a file, so that it can be written as it is. */
 interface Head extends Stretch {
-  /** The position in `memory` at which the next frame or piece of sound is written. */
+  /** Where the next frame or piece of sound goes in `memory`. */
   end: number;
-  /** The timestamp of the first frame or piece of sound in `memory`, even if viewers have already seen it. */
+  /** The timestamp of the first frame or piece of sound, even if viewers have already seen it. */
   firstAt?: number | undefined;
 }
 
@@ -51,21 +49,18 @@ interface Chunk {
   readonly file: string;
   readonly bytes: number;
   readonly firstAt: number;
-  /**
-   * The latest timestamp in the file. The last frame may have an earlier timestamp, since sound and picture are not in
-   * strict order.
-   */
+  /** The latest timestamp, which need not be the last in the file: sound and picture are not in strict order. */
   readonly lastAt: number;
 }
 
 const FILE_HEADER = writeFlvHeader();
-/** The folders in which this process stores delayed programs. `sweepOrphans` doesn't delete them. */
+/** `sweepOrphans` doesn't delete the folders of this process. */
 const inUse = new Set<string>();
 let spoolsMade = 0;
 
 export class DiskDelaySpool implements DelaySpool {
   readonly dir: string;
-  /** The reason why the delay buffer could not store or return data. Empty if everything worked. */
+  /** Why the delay buffer could not store or return data. Empty if everything worked. */
   lastError = '';
   readonly #files: ChunkFiles;
   readonly #chunkMs: number;
@@ -80,9 +75,7 @@ export class DiskDelaySpool implements DelaySpool {
   #chunks: Chunk[] = [];
   #tail: Stretch | undefined;
 
-  /**
-   * Never throws. If the folder for the delayed program can't be created, the broadcast can't be delayed but goes on.
-   */
+  /** Never throws. If the folder can't be created, the broadcast can't be delayed but goes on. */
   constructor(options: DiskDelaySpoolOptions = {}) {
     const { root = defaultSpoolRoot, files = directFiles } = options;
     this.#files = files;
@@ -142,20 +135,20 @@ export class DiskDelaySpool implements DelaySpool {
     this.#bytes = 0;
     this.#isFull = false;
     this.#files.failure = undefined;
-    // Creates the buffer's folder again, because the system may have removed it together with other temporary files.
+    // The system may have removed the folder together with other temporary files.
     if (this.#isUsable) this.#makeFolder();
   }
 
   destroy(): void {
     if (!this.#isUsable) return;
     this.#isUsable = false;
-    this.#chunks = []; // Keeps `reset` from removing the files one by one, because the whole folder is removed.
+    this.#chunks = []; // The whole folder is removed below, not each file.
     this.reset();
     this.#files.remove(this.dir);
     inUse.delete(this.dir);
   }
 
-  /** Returns the free space on the drive that holds the delay buffer, or undefined if the free space can't be read. */
+  /** Undefined if the free space can't be read. */
   freeBytes(): number | undefined {
     return this.#isUsable ? freeSpaceBytes(this.dir) : undefined;
   }
@@ -180,7 +173,7 @@ export class DiskDelaySpool implements DelaySpool {
     return due;
   }
 
-  /** Takes out the frames and the sound up to the time `ms`. Frees the memory when nothing is left in it. */
+  /** Copies what it takes out, because the memory is used again. */
   #takeDue({ memory, tags }: Stretch, ms: number): FlvTag[] {
     const firstLater = tags.findIndex(({ timestamp }) => timestamp > ms);
     const due = tags.splice(0, firstLater === -1 ? tags.length : firstLater);
@@ -223,10 +216,7 @@ export class DiskDelaySpool implements DelaySpool {
     throw new Error('the drive holding the delay buffer is full');
   }
 
-  /**
-   * Reads the oldest file back into memory when viewers need it. If the file can't be read, viewers miss only the few
-   * seconds in it.
-   */
+  /** If the file can't be read, viewers miss only the few seconds in it. */
   #loadChunk(ms: number): boolean {
     const [chunk] = this.#chunks;
     if (!chunk || chunk.firstAt > ms) return false;
@@ -250,16 +240,10 @@ export class DiskDelaySpool implements DelaySpool {
   }
 }
 
-/**
- * Matches the names of the folders that hold delayed video ("spool-…") or rendered cards ("cards-…"). The number in the
- * name is the id of the process that uses the folder.
- */
+/** Folders with delayed video or with rendered cards. The number is the id of the process that uses the folder. */
 const OWNER = /^(?:spool|cards)-(\d*)/;
 
-/**
- * Removes the folders that crashed processes have left behind, and returns how many were removed. A folder stays if
- * `isLiving` says that its process still runs.
- */
+/** Removes the folders that crashed processes have left behind, and returns how many were removed. */
 export async function sweepOrphans(
   root = defaultSpoolRoot,
   isLiving: (pid: number) => boolean = () => false,

@@ -1,17 +1,14 @@
-/** Checks whether a drive has space for a stream delay, and explains the result to the streamer. */
+/** Whether a drive has space for a stream delay, in words for the streamer. */
 import { statfsSync } from 'node:fs';
 import type { DelayPreflight } from '#protocol/engine-methods.ts';
 
-/** The space that must still be free on the drive after the whole delay has been stored there. */
+/** This much must still be free on the drive after the whole delay has been stored there. */
 export const PREFLIGHT_HEADROOM_BYTES = 1e9;
 
 export interface PreflightRequest {
   readonly targetSec: number;
   readonly bitrateKbps: number;
-  /**
-   * The free space on the drive that will hold the delayed program. Undefined if it can't be read; the delay is then
-   * allowed.
-   */
+  /** Undefined if the free space can't be read; the delay is then allowed. */
   readonly freeBytes?: number | undefined;
   readonly headroomBytes?: number;
 }
@@ -30,7 +27,7 @@ export function bytesForDelay(targetSec: number, bitrateKbps: number): number {
   return Math.round((positive(targetSec) * positive(bitrateKbps) * 1000) / 8);
 }
 
-/** Writes a number of bytes as a text such as "1.5 GB". One GB has 1,000,000,000 bytes, as on the labels of drives. */
+/** One GB has 1,000,000,000 bytes, as on the labels of drives. */
 export function formatBytes(bytes: number): string {
   const count = positive(bytes);
   if (count >= 1e9) return `${(count / 1e9).toFixed(1)} GB`;
@@ -49,10 +46,7 @@ export function formatBitrate(kbps: number): string {
   return `${mbps >= 10 ? Math.round(mbps) : Math.round(mbps * 10) / 10} Mbps`;
 }
 
-/**
- * Returns the space that the user may still fill on the drive of this folder, or undefined if the drive can't be
- * measured.
- */
+/** What the user may still fill on the folder's drive. Undefined if the drive can't be measured. */
 export function freeSpaceBytes(folder: string): number | undefined {
   try {
     const { bavail, bsize } = statfsSync(folder);

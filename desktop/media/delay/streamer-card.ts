@@ -1,6 +1,6 @@
 /**
- * Shows viewers the streamer's own card with a countdown while a stream delay fills up. If the card fails or takes too
- * long, viewers see the card that comes with the app.
+ * The streamer's own card with a countdown, which viewers see while a delay fills up. If it fails or takes too long,
+ * they see the card that comes with the app.
  */
 import type { DelayCardReply } from '#protocol/engine-methods.ts';
 import { sleep } from '#platform/os/sleep.ts';
@@ -15,7 +15,7 @@ const CARD_DUE_MS = 15_000;
 
 export class StreamerCard {
   #spec: unknown = null;
-  /** The file with the card that was rendered last. */
+  /** The file of the card that was rendered last. */
   #path: string | undefined;
   readonly #cards = new DelayCardCache();
   #countdown: FullCountdown | undefined;
@@ -24,14 +24,11 @@ export class StreamerCard {
     this.#spec = spec;
   }
 
-  /**
-   * Gets the card ready before viewers have to wait for a delayed stream. If a card is already on air, that card stays.
-   */
+  /** A card that is already on air stays. */
   async prepare(host: DelayHost): Promise<void> {
     try {
       await host.cardFits();
-      // Removes the previous card first. It may have another size than the program, which would break the stream to
-      // every destination.
+      // The previous card may have another size than the program, which would break the stream to every destination.
       if (!host.setDelayCardTags([]).ok) return;
       host.setDelayCountdownTags([]);
       if (this.#spec != null) await Promise.race([this.make(host), sleep(CARD_DUE_MS)]);
@@ -46,7 +43,7 @@ export class StreamerCard {
     const canvas = host.lockedCanvas();
     const card = await this.#cards.render(spec, shapeOf(host));
     const own = card.source === 'card' ? card : undefined;
-    // The new card is used only if the program still has the same size and the streamer has chosen no other card.
+    // The program may have got another size in the meantime, or the streamer may have chosen another card.
     if (spec === this.#spec && canvas === host.lockedCanvas()) {
       this.#path = own?.cardPath;
       host.setDelayCardTags(own?.cardTags ?? []);
@@ -56,10 +53,7 @@ export class StreamerCard {
     return { ok: true, source: card.source, error: card.error, countdown: (own?.countdownTags.length ?? 0) > 0 };
   }
 
-  /**
-   * Renders a countdown for the whole time in which the delay fills up, and shows it to viewers as soon as it is ready.
-   * Without this call, a card counts down at most the last minute.
-   */
+  /** Counts the whole time in which the delay fills up. Otherwise, a card counts down at most the last minute. */
   startCountdown(host: DelayHost, targetSec: number): void {
     this.stopCountdown();
     this.#countdown = new FullCountdown({
@@ -84,7 +78,7 @@ export class StreamerCard {
   }
 }
 
-/** Returns the size and the frame rate of the program, which a card must match. */
+/** A card must match the size and the frame rate of the program. */
 function shapeOf(host: DelayHost): CardCanvas | undefined {
   const canvas = host.lockedCanvas();
   const { programFps: fps } = host;

@@ -1,13 +1,10 @@
-/**
- * Tells by the first bytes of a downloaded file whether it is a picture or a clip. The app gives no other files to
- * ffmpeg, because a downloaded playlist could make ffmpeg show private files of this PC.
- */
+/** Only pictures and clips may reach ffmpeg: a downloaded playlist could make it show private files of this PC. */
 
 export type ArtKind = 'image' | 'animation' | 'video';
 
 /**
- * The bytes by which the app recognises each file format, and the places where these bytes must stand. A playlist that
- * contains the same bytes elsewhere, for example in a comment, must not pass as a picture.
+ * The bytes must stand at their exact places. A playlist that contains them elsewhere, for example in a comment, must
+ * not pass as a picture.
  */
 const SIGNATURES: readonly (readonly [ArtKind, start: string, further?: string, offset?: number])[] = [
   ['image', '\x89PNG'],
@@ -26,7 +23,6 @@ const SIGNATURES: readonly (readonly [ArtKind, start: string, further?: string, 
   ['video', '\0\0\x01\xba'],
 ];
 
-/** Tells whether a file is an image, an animation or a video. Returns undefined for any other file. */
 export function artKind(firstBytes: Uint8Array): ArtKind | undefined {
   const text = Buffer.from(firstBytes).toString('latin1');
   const isOf = (start: string, further = '', offset = 0) => text.startsWith(start) && text.startsWith(further, offset);

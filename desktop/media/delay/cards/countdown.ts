@@ -1,9 +1,9 @@
-/** Builds the ffmpeg arguments for the countdown on the card that viewers see while a stream delay fills up. */
+/** The ffmpeg arguments for the countdown on the card that viewers see while a stream delay fills up. */
 import { existsSync } from 'node:fs';
 import { basename, dirname } from 'node:path';
 import { buildCardArgs, resolveProfile, type CardCanvas, type CardProfile } from '#shared/irl/cards/card-profile.ts';
 
-/** Length of the clip that counts down the last minute until viewers see the delayed stream. */
+/** The length of the clip that counts down the last minute until viewers see the delayed stream. */
 export const COUNTDOWN_SEC = 60;
 
 const FONTS: Partial<Record<NodeJS.Platform, readonly string[]>> = {
@@ -24,15 +24,12 @@ export function fontCandidates(platform: NodeJS.Platform = process.platform): re
   return FONTS[platform] ?? OTHER_FONTS;
 }
 
-/** Finds a font for the countdown. Returns null if this PC has none of the fonts; viewers then see no countdown. */
+/** Null if this PC has none of the fonts; viewers then see no countdown. */
 export function resolveFontFile(candidates = fontCandidates(), exists = existsSync): string | null {
   return candidates.find((file) => exists(file)) ?? null;
 }
 
-/**
- * Prepares a font's path for ffmpeg's filters, which take no path with a drive letter. For such a path, ffmpeg runs in
- * the font's folder and gets only the file name.
- */
+/** ffmpeg's filters take no path with a drive letter. For such a path, ffmpeg runs in the font's folder. */
 export function fontForFilter(fontFile: string): { fontFile: string; cwd?: string } {
   return /^[a-z]:/i.test(fontFile) ? { fontFile: basename(fontFile), cwd: dirname(fontFile) } : { fontFile };
 }
@@ -45,7 +42,7 @@ export interface CountdownText {
   readonly profile: CardProfile;
   readonly fontFile?: string | null;
   readonly seconds?: number;
-  /** The number of seconds at which a long countdown starts. A countdown of up to a minute uses `seconds` instead. */
+  /** Where a long countdown starts. A countdown of up to a minute uses `seconds` instead. */
   readonly startSec?: number;
   readonly label?: string;
 }
@@ -80,10 +77,7 @@ export interface CountdownClip {
   readonly seconds?: number;
 }
 
-/**
- * Builds the ffmpeg arguments for the clip that counts down the last minute: the card plays over and over, with the
- * remaining seconds drawn on it.
- */
+/** The card plays over and over, with the remaining seconds drawn on it. */
 export function buildCountdownArgs({ cardPath, outPath, canvas, fontFile, seconds = COUNTDOWN_SEC }: CountdownClip) {
   return buildCardArgs({
     items: [{ kind: 'video', durationSec: seconds, loop: true }],

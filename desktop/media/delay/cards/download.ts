@@ -1,7 +1,4 @@
-/**
- * Downloads a picture or clip that the streamer has chosen for their card, which viewers see while a stream delay fills
- * up. The size and the time of a download are limited.
- */
+/** Downloads a picture or clip that the streamer has chosen for their card. Its size and its time are limited. */
 import { createWriteStream } from 'node:fs';
 import { get as getHttp, type IncomingMessage } from 'node:http';
 import { get as getHttps } from 'node:https';
@@ -12,10 +9,7 @@ export const MAX_DOWNLOAD_BYTES = 64 * 1024 * 1024;
 /** How long a download may go on without receiving any data. */
 export const DOWNLOAD_TIMEOUT_MS = 20_000;
 const MAX_REDIRECTS = 5;
-/**
- * How long a whole download may take. Without this limit, a server could block the card for ever by sending a byte now
- * and then.
- */
+/** Without this limit, a server could block the card for ever by sending a byte now and then. */
 const MAX_TOTAL_MS = 120_000;
 
 export interface DownloadLimits {
@@ -25,7 +19,6 @@ export interface DownloadLimits {
 
 export type Download = (url: string, destPath: string, limits?: DownloadLimits) => Promise<string>;
 
-/** Downloads `url` to the file `destPath` and returns `destPath`. Throws if the download fails. */
 export const downloadTo: Download = async (url, destPath, limits = {}) => {
   const { maxBytes = MAX_DOWNLOAD_BYTES, timeoutMs = DOWNLOAD_TIMEOUT_MS } = limits;
   const signal = AbortSignal.timeout(MAX_TOTAL_MS);
