@@ -1,4 +1,3 @@
-/** Tests what viewers see after the streamer has pressed "Stop Streaming" in OBS. */
 import { expect, test, vi } from 'vitest';
 import { forOwnPublisher } from '../../desktop/platform/rtmp/index.ts';
 import { eventually } from '../support/eventually.ts';

@@ -1,7 +1,4 @@
-/**
- * Tests that viewers see the picture of the streamer's phone. The phone sends it to a server of the service, from which
- * the app fetches it.
- */
+/** The phone sends its picture to a server of the service, from which the app fetches it. */
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { forOwnPublisher, RtmpPushClient, RtmpServer } from '../../desktop/platform/rtmp/index.ts';
 import { eventually } from '../support/eventually.ts';

@@ -1,7 +1,3 @@
-/**
- * Tests that viewers see the picture of the app's hidden OBS, with or without a phone, and that they see nothing before
- * the streamer goes live.
- */
 import { expect, test, vi } from 'vitest';
 import { forOwnPublisher } from '../../desktop/platform/rtmp/index.ts';
 import { eventually, TIMED } from '../support/eventually.ts';

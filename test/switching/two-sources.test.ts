@@ -1,7 +1,3 @@
-/**
- * Tests that the app switches between the phone's picture and the picture of the streamer's OBS without ending the
- * broadcast, even if a connection breaks.
- */
 import { expect, test, vi } from 'vitest';
 import type { ReceivedStream } from '../../dev/sinks/received-stream.ts';
 import { forOwnPublisher, RtmpPushClient } from '../../desktop/platform/rtmp/index.ts';
@@ -13,7 +9,7 @@ import { publishTestPicture } from '../support/test-picture.ts';
 
 vi.spyOn(console, 'log').mockReturnValue();
 
-/** The number of the first frame that OBS sends. The phone's frames are numbered from 0. */
+/** The frames of OBS are numbered from here, and the phone's frames from 0. */
 const FIRST_OF_B = 32_768;
 
 async function startSwitching({ isRelayOn = false } = {}) {
@@ -59,8 +55,7 @@ test(
     await eventually(() => stream.end !== undefined);
     await obs.stop();
 
-    // Checks the times of both switches. The app leaves a source 3 s after its last picture, and returns 8 s after the
-    // picture is back, at the next key frame.
+    // The app leaves a source 3 s after its last picture, and returns 8 s after the picture is back, at a key frame.
     expect(failedOver).toBeGreaterThan(2500);
     expect(failedOver).toBeLessThan(4500);
     expect(cameBack).toBeGreaterThan(8000);

@@ -39,9 +39,7 @@ export class CloudRelayForward implements CloudRelay {
   #failed = new Set<string>();
   /** Relays that answered but didn't take the broadcast, each with the time until which it is avoided. */
   readonly #distrusted = new Map<string, number>();
-  /**
-   * Set after the return to a relay, which may soon fail again. `failedBefore` are the relays that had failed before.
-   */
+  /** Set after the return to a relay, which may soon fail again. `failedBefore` are the relays that failed before. */
   #trial: { readonly until: number; readonly failedBefore: Set<string> } | undefined;
   readonly #recovery: RelayRecovery;
 

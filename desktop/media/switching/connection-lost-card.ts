@@ -1,7 +1,4 @@
-/**
- * Loads the Connection Lost card and renders it in other sizes. Viewers see this card when every source is gone, and
- * while a delay fills up if the streamer has no card of their own.
- */
+/** Viewers see this card when every source is gone, and while a delay fills up if the streamer has no own card. */
 import { readFileSync } from 'node:fs';
 import { sharedFile } from '#platform/os/app-folders.ts';
 import { startFfmpeg } from '#platform/os/ffmpeg.ts';
@@ -10,13 +7,13 @@ import { fitConnectionCardArgs } from '#shared/irl/cards/connection-card.ts';
 import { parseFlvFile, type FlvTag } from '#shared/irl/flv.ts';
 import type { CompositeCanvas } from '#shared/irl/source-switcher.ts';
 
-/** How long the render of a card may take. It usually needs a few seconds. */
+/** A card usually takes a few seconds. */
 const RENDER_LIMIT_MS = 60_000;
 
 export interface ConnectionLostCard {
   readonly path: string;
   readonly builtIn: readonly FlvTag[];
-  /** Returns the card in another size. The first request for a size takes a few seconds. */
+  /** The first request for a size takes a few seconds. */
   readonly fitTo: (canvas: CompositeCanvas) => Promise<readonly FlvTag[]>;
 }
 
@@ -39,18 +36,14 @@ export function loadConnectionLostCard(): ConnectionLostCard {
       const size = `${canvas.width}x${canvas.height}`;
       const card = rendered.get(size) ?? render(cardPath, canvas);
       rendered.set(size, card);
-      // Forgets the card if it could not be rendered, so that the app tries again when it next needs a card of this
-      // size.
+      // The app tries again when it next needs a card of this size.
       card.catch(() => rendered.delete(size));
       return card;
     },
   };
 }
 
-/**
- * Renders the card and reads it directly from ffmpeg. A temporary file would stay behind if the app ended during the
- * render.
- */
+/** A temporary file would stay behind if the app ended during the render. */
 async function render(cardPath: string, canvas: CompositeCanvas): Promise<readonly FlvTag[]> {
   return parseFlvFile(await outputOf(fitConnectionCardArgs(cardPath, 'pipe:1', canvas)));
 }
@@ -69,7 +62,7 @@ function outputOf(args: readonly string[]): Promise<Buffer> {
         else reject(new Error(launchError ?? (lastLine || `ffmpeg exited code=${code}`)));
       },
     });
-    // Waits for the last bytes of the card, which may arrive after ffmpeg has ended.
+    // The last bytes of the card may arrive after ffmpeg has ended.
     const isRead = new Promise((closed) =>
       ffmpeg.output?.on('data', (data: Buffer) => output.push(data)).once('close', closed),
     );

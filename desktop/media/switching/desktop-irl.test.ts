@@ -19,7 +19,6 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-/** Creates a switcher with simulated streams. `play` lets these streams send pictures or sound. */
 function createHost(isStudio: boolean, videoHeaders: Record<string, Uint8Array> = {}) {
   const taps = new Map<string, Tap>();
   const told: string[] = [];
@@ -62,7 +61,7 @@ function createHost(isStudio: boolean, videoHeaders: Record<string, Uint8Array> 
     const isKeyframe = kind === 'video';
     taps.get(id)?.({ kind, payload, timestamp: Date.now(), isKeyframe } as Parameters<Tap>[0]);
   };
-  /** Lets each stream send ten messages a second, either key frames or only sound. */
+  /** Each stream sends ten messages a second, either key frames or only sound. */
   const play = (ids: string | string[], seconds: number, kind: 'audio' | 'video' = 'video') => {
     for (let frame = 0; frame < seconds * 10; frame++) {
       for (const id of [ids].flat()) send(id, kind);

@@ -1,4 +1,4 @@
-/** Creates the switcher, and the functions that fetch the phone's stream from the relay. */
+/** Creates the switcher, and what fetches the phone's stream from the relay. */
 import type { StartFfmpeg } from '#platform/os/ffmpeg.ts';
 import { RtmpPushClient } from '#platform/rtmp/index.ts';
 import type { HostCalls, Remote } from '#protocol/engine-methods.ts';
@@ -59,9 +59,8 @@ export function createPhonePulls(
     name: 'irl-puller',
     rtmpListenPort,
     destPath: SOURCE_A,
-    // Returns false while the studio runs, because the studio fetches the phone's picture itself. Also returns false
-    // while the streamer's OBS is on air without the switcher. The phone's picture would start the switcher, and the
-    // change to the switcher would interrupt the broadcast.
+    // The studio fetches the phone's picture itself. During a plain program, the phone's picture would start the
+    // switcher, and that change would interrupt the broadcast.
     mayPull: () => engine.mode() === '2b' && (engine.broadcast.programPath?.startsWith(`/${PROGRAM_APP}/`) ?? true),
     isForViewers: true,
     startFfmpeg,
@@ -96,7 +95,7 @@ export function createPhonePulls(
   };
 }
 
-/** Writes to the log if a call to the main process fails. Doesn't wait for the call. */
+/** Doesn't wait for the call. A failure only goes to the log. */
 function tell(what: string, call: Promise<void>): void {
   call.catch((error: unknown) => console.warn(`[streaming] studio ${what} threw: ${errorText(error)}`));
 }

@@ -1,20 +1,16 @@
 /**
- * Decides how the app finds out whether source A still works while the studio runs: from the studio's picture, or from
- * the phone's own stream. The studio's picture proves nothing if it shows only the phone, because the studio sends a
- * picture even without the phone.
+ * Tells whether source A still works while the studio runs. If the studio shows only the phone, its picture proves
+ * nothing, because the studio sends a picture even without the phone.
  */
 import { TAG_STALE_MS } from '#shared/irl/source-policy.ts';
 
 /** How long the relay may still deliver the last pictures of a phone that has left. */
 const LAST_PICTURES_MS = 10_000;
-/**
- * How long the phone's own stream must deliver data after a pause before it counts. What ffmpeg still holds of a lost
- * phone comes all at once.
- */
+/** What ffmpeg still holds of a lost phone comes all at once, so data counts only after this time without a pause. */
 const STEADY_MS = 500;
 
 export class PhoneJudge {
-  /** Whether the phone has taken part in the broadcast, so that the broadcast may wait for it. */
+  /** Whether the phone has taken part in the broadcast, which may then wait for it. */
   #isExpected = false;
   #isAlone = true;
   #countsFrom = 0;
@@ -25,29 +21,26 @@ export class PhoneJudge {
     return this.#isExpected && this.#isAlone;
   }
 
-  /** Called when the phone's own stream delivers data. */
+  /** Called for all data of the phone's own stream. */
   hear(now: number): void {
     if (this.#isSilent(now)) this.#countsFrom = Math.max(this.#countsFrom, now + STEADY_MS);
     this.#heardAt = now;
     this.#isExpected ||= now >= this.#countsFrom;
   }
 
-  /** Takes note of whether the phone's picture is all that the studio shows. */
+  /** `isAlone` tells whether the studio shows only the phone's picture. */
   setAlone(isAlone: boolean, now: number): void {
     // The studio has gone on without the phone, so the broadcast no longer waits for it.
     if (!this.#isAlone && this.#isSilent(now)) this.forget();
     this.#isAlone = isAlone;
   }
 
-  /** Makes the phone count only after its own stream has arrived again. */
+  /** The phone counts again only after its own stream has arrived again. */
   forget(): void {
     this.#isExpected = false;
   }
 
-  /**
-   * Called when the phone's broadcast is over. For a moment, the app ignores the phone's pictures, because the relay
-   * may still deliver old pictures.
-   */
+  /** The phone's broadcast is over. The relay may still deliver old pictures, which don't count for a moment. */
   dismiss(now: number): void {
     this.forget();
     this.#countsFrom = now + LAST_PICTURES_MS;

@@ -7,9 +7,9 @@ const TICK_MS = 1000;
 const PICTURE_DUE_MS = 15_000;
 
 export interface ReconnectGraceWorld {
-  /** Returns how many seconds viewers wait for a source. */
+  /** How long viewers wait for a source. */
   readonly graceSec: () => number;
-  /** Tells whether a source sends pictures that may go on air. */
+  /** Whether a source sends pictures that may go on air. */
   readonly isPictureThere: () => boolean;
   /** Called when the wait is over, and then every second until `end` is called. */
   readonly onOver: () => void;
@@ -26,10 +26,7 @@ export class ReconnectGrace {
     return this.#from !== undefined;
   }
 
-  /**
-   * Called when no source is left. A second call doesn't prolong the wait. For `unseenMs` milliseconds, viewers still
-   * see the delayed rest of the program.
-   */
+  /** A second call doesn't prolong the wait. For `unseenMs`, viewers still see the delayed rest of the program. */
   begin(unseenMs = 0): void {
     this.#from = Math.min(this.#from ?? Infinity, steadyNow() + unseenMs);
     this.#ticks.start();
@@ -41,7 +38,7 @@ export class ReconnectGrace {
     if (this.#from !== undefined) this.#from = Math.max(this.#from, steadyNow());
   }
 
-  /** Called when a source has connected. If it shows no picture within a moment, the wait begins anew. */
+  /** If the source shows no picture within a moment, the wait begins anew. */
   sourceIsBack(): void {
     if (this.#from !== undefined) this.#from = steadyNow() + PICTURE_DUE_MS;
   }

@@ -5,29 +5,24 @@ import { forLiveOutput } from '../live-output.ts';
 
 const RETRY_MS = 2000;
 const GUARD_CHECK_MS = 3000;
-/**
- * How often the app checks whether the studio has started. Once the studio runs, the app must stop fetching the phone's
- * picture, because both pictures would arrive at the same address.
- */
+/** How soon the phone makes way for the studio, whose picture arrives at the same address. */
 const YIELD_CHECK_MS = 100;
 const KILL_AFTER_MS = 800;
 
 export interface RelayPullOptions {
-  /** The name with which the log lines begin. */
+  /** For the log. */
   readonly name: 'irl-puller' | 'irl-health';
   readonly rtmpListenPort: number;
-  /** The path on the app's own RTMP server at which the phone's picture arrives. */
+  /** Where the phone's picture arrives on the app's own RTMP server. */
   readonly destPath: string;
-  /**
-   * Tells whether the app may fetch the phone's picture now. The phone's picture must not interrupt the studio or OBS.
-   */
+  /** The phone's picture must not interrupt the studio or OBS. */
   readonly mayPull?: () => boolean;
   /**
-   * Whether viewers can get the fetched stream. If so, the app notes in its log whenever the phone isn't live, because
-   * a streamer who waits for the phone's picture looks there for the reason.
+   * If viewers can get the stream, the log tells whenever the phone isn't live, because a streamer who waits for the
+   * phone's picture looks there for the reason.
    */
   readonly isForViewers: boolean;
-  /** Called when ffmpeg, which fetches the phone's stream, can't run. The phone may still be sending. */
+  /** ffmpeg can't run, but the phone may still be sending. */
   readonly onCannotRun?: () => void;
   readonly startFfmpeg?: StartFfmpeg | undefined;
 }
@@ -38,7 +33,7 @@ export class RelayPull {
   #relayUrl: string | undefined;
   #ffmpeg: Ffmpeg | undefined;
   #timer: NodeJS.Timeout | undefined;
-  /** The problems that are already in the log. A problem that lasts is written only once. */
+  /** What is in the log already. A problem that lasts is written only once. */
   readonly #said = new Set<Trouble>();
 
   constructor(private readonly options: RelayPullOptions) {}
@@ -47,10 +42,7 @@ export class RelayPull {
     return this.#relayUrl !== undefined;
   }
 
-  /**
-   * Begins to fetch the phone's picture from this address and returns true. Returns false if the picture already comes
-   * from this address.
-   */
+  /** Returns false if the picture already comes from this address. */
   start(relayUrl: string): boolean {
     if (relayUrl === this.#relayUrl) return false;
     this.stop();
@@ -83,16 +75,15 @@ export class RelayPull {
       onLine(line) {
         isConnected ||= line.includes('Input #0') || line.includes('Stream #');
         lastLine = line;
-        // ffmpeg copies only the tracks that the phone's stream had at first. If the phone turns on its camera or its
-        // microphone later, the app restarts ffmpeg, so that viewers get the new track.
+        // ffmpeg copies only the tracks that the stream had at first. When the phone turns on its camera or its
+        // microphone later, a new ffmpeg has to start.
         if (isForViewers && /\] New (?:video|audio) stream /.test(line)) ffmpeg.quit({ killAfterMs: KILL_AFTER_MS });
       },
       onExit: (exit) => {
         if (this.#ffmpeg !== ffmpeg) return;
         this.#ffmpeg = undefined;
         if (isConnected) this.#said.delete('feed');
-        // Writes to the log why the phone's picture can't be fetched. Nothing is wrong if the app itself has ended
-        // ffmpeg to make way for the studio.
+        // Nothing is wrong if the app itself has ended ffmpeg to make way for the studio.
         else if (this.#mayPull) this.#sayWhyNot(relayUrl, exit, lastLine);
         // An ffmpeg that has printed nothing, not even its name, never really ran. For example, Windows ends ffmpeg at
         // once when memory is short.
@@ -113,10 +104,7 @@ export class RelayPull {
     this.#timer = setTimeout(() => this.#pull(relayUrl), delayMs).unref();
   }
 
-  /**
-   * Stops ffmpeg as soon as the studio has started, because the studio sends its picture to the same address to which
-   * ffmpeg sends the phone's picture.
-   */
+  /** The studio sends its picture to the same address as this ffmpeg. */
   #yieldWhenInTheWay(ffmpeg: Ffmpeg): void {
     this.#timer = setTimeout(() => {
       if (this.#mayPull) this.#yieldWhenInTheWay(ffmpeg);
@@ -140,16 +128,13 @@ export class RelayPull {
   }
 }
 
-/**
- * Builds the ffmpeg arguments that fetch the phone's picture. ffmpeg gives up if the relay sends nothing for five
- * seconds.
- */
+/** ffmpeg gives up if the relay sends nothing for five seconds. */
 export function pullArgsTo(relayUrl: string, rtmpListenPort: number, destPath: string): string[] {
   const destination = forOwnPublisher(`rtmp://127.0.0.1:${rtmpListenPort}${destPath}`);
   return ['-rw_timeout', '5000000', '-i', relayUrl, '-c', 'copy', '-f', 'flv', destination];
 }
 
-/** Returns the part of an address that may be written to the log. The rest contains the streamer's secret key. */
+/** The rest of the address contains the streamer's secret key, which must not get into the log. */
 export function relayHost(url: string): string {
   return URL.canParse(url) ? new URL(url).host : 'the relay';
 }
