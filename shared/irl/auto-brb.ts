@@ -1,18 +1,14 @@
-/**
- * Decides whether the studio shows the streamer's live scene or their "be right back" scene. The "be right back" scene
- * appears when the source in the live scene, such as the phone, has been gone for some seconds.
- */
+/** Whether the studio shows the live scene or, after its source has been gone for some seconds, "be right back". */
 
 export type BrbTarget = 'live' | 'brb';
 
 export interface BrbState {
-  /** The scene that is on air. Every value except "brb" counts as the live scene. */
+  /** Every value except "brb" counts as the live scene. */
   readonly current: unknown;
   readonly brbEnabled: unknown;
-  /** The id of the "be right back" scene. Undefined or null if the streamer has not chosen such a scene. */
   readonly brbSceneId?: string | number | null | undefined;
   readonly activeHealthy: boolean;
-  /** How long the live source has been in its current state (working or gone), in milliseconds. */
+  /** For how many milliseconds `activeHealthy` has had its value. */
   readonly sinceMs?: unknown;
 }
 

@@ -1,4 +1,4 @@
-/** Decides how long viewers see the Connection Lost card. */
+/** How long viewers see the Connection Lost card. */
 
 /** Long enough for a phone that comes out of a tunnel, or that takes over from OBS. */
 const SHORT_WAIT_SEC = 30;
@@ -13,17 +13,14 @@ export type Loss =
   | 'turned off';
 
 /**
- * Returns after how many seconds a source in another size replaces the card. Each platform then gets a new stream,
- * which isn't worth it for a short loss.
+ * After how many seconds a source in another size replaces the card. Each platform then gets a new stream, which isn't
+ * worth it for a short loss.
  */
 export function otherSizeSec(hasEnded: boolean, graceSec: number): number {
   return hasEnded ? 0 : Math.min(SHORT_WAIT_SEC, graceSec);
 }
 
-/**
- * Returns after how many seconds a broadcast without any source is over. `graceSec` is the time that the streamer
- * grants a lost source.
- */
+/** When a broadcast without any source is over. `graceSec` is the time that the streamer grants a lost source. */
 export function cardSec(loss: Loss, graceSec: number, isGoLiveOrdered: boolean): number {
   if (loss === 'turned off') return 0;
   return loss === 'lost' || isGoLiveOrdered ? graceSec : Math.min(SHORT_WAIT_SEC, graceSec);

@@ -6,25 +6,22 @@ export { parseSpsDimensions };
 /** One frame of video or one piece of sound, called a tag in FLV files. */
 export interface FlvTag {
   readonly kind: 'video' | 'audio';
-  /** The data of the frame or the sound, exactly as an RTMP message carries it. */
+  /** Exactly as an RTMP message carries the data. */
   readonly payload: Uint8Array;
-  /** When a player has to decode this data, in milliseconds since the start of the stream. */
+  /** When a player has to decode the data, in milliseconds since the start of the stream. */
   readonly timestamp: number;
 }
 
 export interface VideoClass {
-  /** The name of the codec: "avc" for H.264, otherwise "id" and the number of the codec. */
+  /** "avc" for H.264, otherwise "id" and the number of the codec. */
   readonly codec: string;
-  /**
-   * Whether the data is marked as a key frame. H.264 headers are also marked as key frames, although they contain no
-   * picture.
-   */
+  /** Also true for H.264 headers, although they contain no picture. */
   readonly keyframe: boolean;
   readonly sequenceHeader: boolean;
 }
 
 export interface AudioClass {
-  /** The name of the codec: "aac" for AAC, otherwise "id" and the number of the codec, for example "id2". */
+  /** "aac" for AAC, otherwise "id" and the number of the codec, such as "id2". */
   readonly codec: string;
   readonly sequenceHeader: boolean;
 }
@@ -32,7 +29,7 @@ export interface AudioClass {
 export interface AvcConfig {
   readonly profile: number;
   readonly level: number;
-  /** The part of the header that tells the size of the picture (the first "sequence parameter set" of H.264). */
+  /** The first "sequence parameter set" of H.264, which tells the size of the picture. */
   readonly sps: Uint8Array;
 }
 
@@ -42,7 +39,7 @@ const MAX_TAG_DATA = 0xffffff;
 const TAG_TYPE = { audio: 8, video: 9 };
 
 const FILE_HEADER_BYTES = 9;
-const SIGNATURE = [0x46, 0x4c, 0x56]; // The bytes are the letters "FLV".
+const SIGNATURE = [0x46, 0x4c, 0x56]; // "FLV"
 const HAS_AUDIO_AND_VIDEO = 0x05;
 
 const AVC = 7;
@@ -64,17 +61,14 @@ export function classifyAudio(payload: Uint8Array): AudioClass {
   return { codec: codec === AAC ? 'aac' : `id${codec}`, sequenceHeader: codec === AAC && payload[1] === 0 };
 }
 
-/**
- * Returns the header for the sound that follows `payload`. If `payload` is itself a header, it replaces `header`.
- * Returns undefined for codecs without headers, such as MP3.
- */
+/** The header for the sound that follows `payload`. Undefined for codecs without headers, such as MP3. */
 export function audioHeaderAfter(header: Uint8Array | undefined, payload: Uint8Array): Uint8Array | undefined {
   const { codec, sequenceHeader } = classifyAudio(payload);
   if (sequenceHeader) return payload;
   return codec === 'aac' || payload.length === 0 ? header : undefined;
 }
 
-/** Reads the header of H.264 video. If the header is cut off, throws an error or returns a shortened `sps`. */
+/** If the header is cut off, throws an error or returns a shortened `sps`. */
 export function parseAvcConfig(payload: Uint8Array): AvcConfig {
   const view = viewOf(payload);
   const spsAt = SPS_LENGTH_AT + 2;
@@ -82,15 +76,12 @@ export function parseAvcConfig(payload: Uint8Array): AvcConfig {
   return { profile: view.getUint8(6), level: view.getUint8(8), sps: copyOf(payload.subarray(spsAt, spsEnd)) };
 }
 
-/**
- * Returns the size of the picture that an H.264 header tells. Returns undefined if the data is no such header or can't
- * be read.
- */
+/** Undefined if the data is no H.264 header or can't be read. */
 export function pictureSizeIn(videoHeader: Uint8Array): PictureSize | undefined {
   return parseSpsDimensions(spsIn(videoHeader));
 }
 
-/** Returns the pictures per second that an H.264 header tells. Returns undefined if the header doesn't tell them. */
+/** Undefined if the data is no H.264 header, or if the header doesn't tell the frame rate. */
 export function frameRateIn(videoHeader: Uint8Array): number | undefined {
   return parseSpsFrameRate(spsIn(videoHeader));
 }
@@ -100,7 +91,7 @@ function spsIn(videoHeader: Uint8Array): Uint8Array | undefined {
   try {
     return parseAvcConfig(videoHeader).sps;
   } catch {
-    return undefined; // The header is cut off, so it tells nothing about the picture.
+    return undefined; // The header is cut off.
   }
 }
 
@@ -110,15 +101,12 @@ export function avcConfigsMatch(a: AvcConfig | undefined, b: AvcConfig | undefin
   return sameBytes && a.profile === b.profile && a.level === b.level;
 }
 
-/** Reads all frames and all sound of an FLV file, up to the first tag that is cut off. The data is copied. */
+/** Reads up to the first tag that is cut off, and copies the data. */
 export function parseFlvFile(bytes: Uint8Array): FlvTag[] {
   return parseFlvTags(bytes, firstTagAt(bytes)).map((tag) => ({ ...tag, payload: copyOf(tag.payload) }));
 }
 
-/**
- * Reads an FLV file like `parseFlvFile`, but doesn't copy the data. The whole file stays in memory as long as one tag
- * is used.
- */
+/** Doesn't copy the data, so the whole file stays in memory as long as one tag is used. */
 export function readFlvFile(bytes: Uint8Array): FlvTag[] {
   return parseFlvTags(bytes, firstTagAt(bytes));
 }
@@ -130,7 +118,7 @@ function firstTagAt(bytes: Uint8Array): number {
   return viewOf(bytes).getUint32(5) + TAG_SIZE_BYTES;
 }
 
-/** Reads all tags that follow each other from the position `at` on. Their data is not copied. */
+/** Doesn't copy the data. */
 export function parseFlvTags(bytes: Uint8Array, at = 0): FlvTag[] {
   const view = viewOf(bytes);
   const tags: FlvTag[] = [];
@@ -150,7 +138,7 @@ export function writeFlvHeader(): Uint8Array {
   return Uint8Array.of(...SIGNATURE, 1, HAS_AUDIO_AND_VIDEO, 0, 0, 0, FILE_HEADER_BYTES, 0, 0, 0, 0);
 }
 
-/** Returns the bytes of a tag as they stand in a file. Throws if the FLV format can't hold the tag. */
+/** Throws if the FLV format can't hold the tag. */
 export function writeFlvTag({ kind, payload, timestamp }: FlvTag): Uint8Array {
   if (!Object.hasOwn(TAG_TYPE, kind)) throw new Error(`writeFlvTag: unsupported kind ${String(kind)}`);
   if (!(payload instanceof Uint8Array)) throw new Error('writeFlvTag: payload must be a Buffer');
@@ -167,7 +155,7 @@ export function writeFlvTag({ kind, payload, timestamp }: FlvTag): Uint8Array {
   return tag;
 }
 
-/** Reads a timestamp. FLV stores its lowest 24 bits first, and then its highest 8 bits. */
+/** FLV stores the lowest 24 bits of a timestamp first, and then its highest 8 bits. */
 function readTimestamp(view: DataView, at: number): number {
   return (view.getUint8(at + 3) << 24) | (view.getUint32(at) >>> 8);
 }
@@ -180,7 +168,7 @@ function viewOf(bytes: Uint8Array): DataView {
   return new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
 }
 
-/** Copies the bytes. `slice` would not copy them in Node.js, so that the whole file would stay in memory. */
+/** `slice` would not copy the bytes of a Node.js buffer, so that the whole file would stay in memory. */
 function copyOf(bytes: Uint8Array): Uint8Array {
   return new Uint8Array(bytes);
 }

@@ -25,7 +25,7 @@ test.each([
 });
 
 test('scaling lists and the reference offsets of picture order 1 are skipped', () => {
-  // Encodes the steps -1 and -7. They lead from the start value 8 to 7 and then to 0, which ends the list.
+  // The steps -1 and -7 lead from the start value 8 to 7 and then to 0, which ends the list.
   const scalingList = `1 ${golomb(2)} ${golomb(14)}`;
   const chroma = `${golomb(1)} ${golomb(0)} ${golomb(0)} 0 1 ${scalingList} 0000000`;
   const order = `${golomb(1)} 0 ${golomb(0)} ${golomb(3)} ${golomb(2)} ${golomb(5)} ${golomb(6)}`;

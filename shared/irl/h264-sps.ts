@@ -6,24 +6,18 @@ export interface PictureSize {
 }
 
 const MAX_SIDE = 8192;
-/**
- * The app ignores a frame rate outside these limits, because some encoders write a number that has nothing to do with
- * their frame rate.
- */
+/** Some encoders write a number that has nothing to do with their frame rate. */
 const USUAL_FPS = { least: 5, most: 120 };
 const OWN_PIXEL_SHAPE = 255;
 const PROFILES_WITH_CHROMA = new Set([100, 110, 122, 244, 44, 83, 86, 118, 128, 138, 139, 134, 135]);
 
-/**
- * Returns the size of the picture in pixels, or undefined if the header can't be read. The header's type byte has to
- * come first.
- */
+/** Undefined if the header can't be read. The header's type byte has to come first. */
 export function parseSpsDimensions(sps: Uint8Array | undefined): PictureSize | undefined {
   const size = read(sps, readSize);
   return size && [size.width, size.height].every((side) => side > 0 && side <= MAX_SIDE) ? size : undefined;
 }
 
-/** Returns the pictures per second, or undefined if the encoder doesn't tell them. */
+/** Undefined if the encoder doesn't tell the frame rate. */
 export function parseSpsFrameRate(sps: Uint8Array | undefined): number | undefined {
   const fps = read(sps, (bits) => {
     readSize(bits);
@@ -42,24 +36,21 @@ function read<T>(sps: Uint8Array | undefined, readFrom: (bits: BitReader) => T):
   }
 }
 
-/**
- * Reads the size of the picture. The fields come in the order of the standard ITU-T H.264, section 7.3.2.1.1, and most
- * of them are skipped.
- */
+/** The fields come in the order of the standard ITU-T H.264, section 7.3.2.1.1. Most of them are skipped. */
 function readSize(bits: BitReader): PictureSize {
   const profile = bits.unsigned(8);
-  bits.unsigned(16); // Skips the constraint flags and the level.
-  bits.golomb(); // Skips the field `seq_parameter_set_id`.
+  bits.unsigned(16); // constraint flags and level
+  bits.golomb(); // seq_parameter_set_id
   if (PROFILES_WITH_CHROMA.has(profile)) skipChromaFields(bits);
-  bits.golomb(); // Skips the field `log2_max_frame_num`.
+  bits.golomb(); // log2_max_frame_num
   skipPictureOrder(bits);
-  bits.golomb(); // Skips the field `max_num_ref_frames`.
-  bits.flag(); // Skips the field `gaps_in_frame_num_value_allowed`.
+  bits.golomb(); // max_num_ref_frames
+  bits.flag(); // gaps_in_frame_num_value_allowed
   const widthInBlocks = bits.golomb() + 1;
   const heightInUnits = bits.golomb() + 1;
   const fieldsPerFrame = bits.flag() ? 1 : 2;
-  if (fieldsPerFrame === 2) bits.flag(); // Skips the field `mb_adaptive_frame_field`.
-  bits.flag(); // Skips the field `direct_8x8_inference`.
+  if (fieldsPerFrame === 2) bits.flag(); // mb_adaptive_frame_field
+  bits.flag(); // direct_8x8_inference
   const [left, right, top, bottom] = bits.flag()
     ? [bits.golomb(), bits.golomb(), bits.golomb(), bits.golomb()]
     : [0, 0, 0, 0];
@@ -69,20 +60,17 @@ function readSize(bits: BitReader): PictureSize {
   };
 }
 
-/**
- * Reads the frame rate from the optional fields after the size. They come in the order of the standard ITU-T H.264,
- * section E.1.1.
- */
+/** The optional fields after the size come in the order of the standard ITU-T H.264, section E.1.1. */
 function readFrameRate(bits: BitReader): number | undefined {
   if (!bits.flag()) return undefined;
   if (bits.flag() && bits.unsigned(8) === OWN_PIXEL_SHAPE) bits.unsigned(32);
-  if (bits.flag()) bits.flag(); // Skips the field `overscan_appropriate`.
+  if (bits.flag()) bits.flag(); // overscan_appropriate
   if (bits.flag()) {
-    bits.unsigned(4); // Skips the fields `video_format` and `video_full_range`.
-    if (bits.flag()) bits.unsigned(24); // Skips the description of the colours.
+    bits.unsigned(4); // video_format and video_full_range
+    if (bits.flag()) bits.unsigned(24); // description of the colours
   }
   if (bits.flag()) {
-    bits.golomb(); // Skips the field `chroma_sample_loc_type`, which exists twice.
+    bits.golomb(); // chroma_sample_loc_type, which exists twice
     bits.golomb();
   }
   if (!bits.flag()) return undefined;
@@ -92,10 +80,10 @@ function readFrameRate(bits: BitReader): number | undefined {
 
 function skipChromaFields(bits: BitReader): void {
   const isFullChroma = bits.golomb() === 3;
-  if (isFullChroma) bits.flag(); // Skips the field `separate_colour_plane`.
-  bits.golomb(); // Skips the field `bit_depth_luma`.
-  bits.golomb(); // Skips the field `bit_depth_chroma`.
-  bits.flag(); // Skips the field `qpprime_y_zero_transform_bypass`.
+  if (isFullChroma) bits.flag(); // separate_colour_plane
+  bits.golomb(); // bit_depth_luma
+  bits.golomb(); // bit_depth_chroma
+  bits.flag(); // qpprime_y_zero_transform_bypass
   if (!bits.flag()) return;
   for (let list = 0; list < (isFullChroma ? 12 : 8); list++) {
     if (bits.flag()) skipScalingList(bits, list < 6 ? 16 : 64);
@@ -113,18 +101,15 @@ function skipScalingList(bits: BitReader, length: number): void {
 
 function skipPictureOrder(bits: BitReader): void {
   const type = bits.golomb();
-  if (type === 0) bits.golomb(); // Skips the field `log2_max_pic_order_cnt_lsb`.
+  if (type === 0) bits.golomb(); // log2_max_pic_order_cnt_lsb
   if (type !== 1) return;
-  bits.flag(); // Skips the field `delta_pic_order_always_zero`.
-  bits.golomb(); // Skips the field `offset_for_non_ref_pic`.
-  bits.golomb(); // Skips the field `offset_for_top_to_bottom_field`.
-  for (let left = bits.golomb(); left > 0; left--) bits.golomb(); // Skips the list `offset_for_ref_frame`.
+  bits.flag(); // delta_pic_order_always_zero
+  bits.golomb(); // offset_for_non_ref_pic
+  bits.golomb(); // offset_for_top_to_bottom_field
+  for (let left = bits.golomb(); left > 0; left--) bits.golomb(); // offset_for_ref_frame
 }
 
-/**
- * Removes the bytes that encoders insert: a 3 after two zeros, wherever the data would otherwise look like the start of
- * a new section.
- */
+/** Encoders insert a 3 after two zeros, wherever the data would otherwise look like the start of a new section. */
 function withoutEmulationPrevention(data: Uint8Array): Uint8Array {
   return data.filter((byte, at) => {
     const next = data[at + 1];

@@ -1,22 +1,14 @@
-/**
- * Tells whether a source is live. Only the time of its last data counts, so a source with a black or frozen picture is
- * live, too.
- */
+/** A source is live while data comes from it, even if its picture is black or frozen. */
 
 export interface HealthSample {
   /** When the source last sent a frame or sound, in milliseconds since 1970. */
   readonly lastTagAt: number;
-  /** The bitrate of the source over the last two seconds. */
+  /** Over the last two seconds. */
   readonly bitrateKbps: number;
   readonly keyframeIntervalMs: number;
-  /**
-   * The bitrate to which the source seems to be set, in kbit/s: the highest bitrate that the app has measured so far.
-   */
+  /** The highest bitrate measured so far, to which the source seems to be set. */
   readonly declaredBitrate?: number | undefined;
-  /**
-   * How much time the app expects between two key frames of the source, in milliseconds. Undefined before the source's
-   * first key frame.
-   */
+  /** The time that is expected between two key frames. Undefined before the first key frame. */
   readonly declaredIntervalMs?: number | undefined;
 }
 

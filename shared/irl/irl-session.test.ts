@@ -5,7 +5,7 @@ import { SOUND_HEADER, body, tag, videoHeader } from './testing/tags.ts';
 
 const START = 1_000_000;
 const HD = videoHeader(1280, 720);
-/** Creates a picture. `mark` names the source that sends the picture, or is "-" for the card. */
+/** `mark` names the source that sends the picture, or is "-" for the card. */
 const picture = (isKeyframe: boolean, mark: string): Uint8Array =>
   body([isKeyframe ? 0x17 : 0x27, 1, mark.charCodeAt(0)]);
 const CARD = [0, 33, 66].map((at) => tag('video', at, picture(at === 0, '-')));
@@ -56,9 +56,7 @@ function begin(options: Partial<IrlSessionOptions> = {}): void {
   session = new IrlSession({ sessionId: 1, rtmpClient: Publisher, fbTags: CARD, onSwitch, log: silent, ...options });
 }
 
-/**
- * Lets a source send 20 pictures a second, with a key frame every two seconds, until the returned function is called.
- */
+/** Sends 20 pictures a second until the returned function is called. */
 function publish(slot: string, { header = HD, keyframeMs = 2000, timestamp = 0 } = {}): () => void {
   session.attach(slot);
   session.seedSeqHeaders(slot, header, SOUND_HEADER);
@@ -70,7 +68,7 @@ function publish(slot: string, { header = HD, keyframeMs = 2000, timestamp = 0 }
   return () => clearInterval(timer);
 }
 
-/** Returns the sources and cards that viewers saw, each with the time at which it appeared. */
+/** The sources and cards that viewers saw, each with the time at which it appeared. */
 function seen(): string[] {
   const changes = published.filter(({ mark }, at) => mark !== published[at - 1]?.mark);
   return changes.map(({ mark, at }) => `${at} ${mark}`);
@@ -205,7 +203,7 @@ test('a switch to a source without key frames is given up and asked for again', 
   begin();
   publish('A', { keyframeMs: Infinity })();
   publish('B', { keyframeMs: 1e9 });
-  vi.advanceTimersByTime(50); // The source sends its first picture, which is its only key frame.
+  vi.advanceTimersByTime(50); // This picture is the only key frame.
   vi.advanceTimersByTime(10_000);
   expect(events).toEqual(['250 none→B cold_start', '4750 none→B cold_start', '9250 none→B cold_start']);
   expect(silent.warn).toHaveBeenCalledWith('[irl 1] switch to B timed out (no keyframe)');
@@ -213,7 +211,7 @@ test('a switch to a source without key frames is given up and asked for again', 
 });
 
 describe('a source whose picture is missing makes way for another', () => {
-  /** Makes the source `slot` count as live, although the switcher gets no picture from this source. */
+  /** The source counts as live, although the switcher gets no picture from it. */
   const showLife = (slot: string) => setInterval(() => session.recordHealthVideo(slot, 100, true), 50);
 
   test('from the start', () => {

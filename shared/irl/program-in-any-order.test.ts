@@ -1,7 +1,4 @@
-/**
- * Lets random things happen to the sources of a program, and checks after each step that viewers can play the program.
- * A failure names its seed; `SEED=… SCENARIOS=1` plays that scenario again.
- */
+/** Random things happen to the sources of a program. A failure names its seed; `SEED=… SCENARIOS=1` plays it again. */
 import { test } from 'vitest';
 import { seededRandom } from '../testing/random.ts';
 import { MemoryDelaySpool } from './delay/delay-spool-memory.ts';
@@ -16,19 +13,16 @@ const EVENTS = 25;
 const START = 1_000_000;
 const STEP_MS = 100;
 const HANG_MS = 5000;
-/** The longest time for which viewers may see no source although a source sends steadily, in milliseconds. */
+/** How long viewers may see no source although a source sends steadily. */
 const SHOWN_AFTER_MS = 25_000;
-/**
- * How many seconds longer viewers may wait for a source whose picture has another size than the program. The source
- * that viewers saw most recently is shown without this extra wait.
- */
+/** How much longer viewers may wait for a source in another size than the program, unless they saw this source last. */
 const GRACE_SEC = 20;
 
 const SLOTS = ['A', 'B', 'C'] as const;
 const WIDE = { width: 1280, height: 720 };
 const UPRIGHT = { width: 720, height: 1280 };
 
-/** Simulates an encoder. Each picture is marked with the encoder's id and with its own number. */
+/** Marks each picture with the encoder's id and with the picture's own number. */
 class Encoder {
   readonly header: Uint8Array;
   #pictures = 0;
@@ -174,7 +168,7 @@ function createScenario(seed: number) {
   function end(slot: string): void {
     if (sources.delete(slot) && sources.size === 0) session.forceFallback();
   }
-  /** The sources that the streamer has ended, so that the program needn't wait for them. */
+  /** The program needn't wait for sources that the streamer has ended. */
   const ended = new Set<string | undefined>();
   function endOnPurpose(slot: string): void {
     if (!sources.has(slot)) return;
@@ -190,10 +184,7 @@ function createScenario(seed: number) {
     Object.assign(source, { encoder: newEncoder(), isHeaderDue: true, steadySince: now });
   const sendOnly = (source: Source, sends: Source['sends']) => Object.assign(source, { sends, steadySince: now });
 
-  /**
-   * The simulated stream that comes directly from the phone. While it arrives, it alone decides whether source A is
-   * live.
-   */
+  /** The phone's own stream. While it arrives, it alone decides whether source A is live. */
   const phone = { isThere: false, isSilent: false, changedAt: now };
   const changePhone = (isThere: boolean, isSilent: boolean) =>
     Object.assign(phone, { isThere, isSilent, changedAt: now });
@@ -238,7 +229,7 @@ function createScenario(seed: number) {
   /** Since when viewers have seen neither a source nor the card of a stream delay. */
   let missingSince = now;
 
-  /** Simulates that the app stands still and then gets at once everything that was sent in the meantime. */
+  /** The app stands still, and then gets at once everything that was sent in the meantime. */
   function hang(): void {
     now += HANG_MS;
     missingSince += HANG_MS;
@@ -298,7 +289,7 @@ function createScenario(seed: number) {
     },
     stop() {
       session.stop();
-      missingSince = Infinity; // The program has ended, so viewers don't have to see a picture any more.
+      missingSince = Infinity; // From now on, viewers needn't see a picture.
       if (timers.size > 0) fail('a timer runs after the end');
       pass(1000);
     },

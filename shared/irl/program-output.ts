@@ -1,7 +1,4 @@
-/**
- * Joins sources and cards into one continuous program. Whatever the sources send, the timestamps of the program's
- * pictures always rise, and so do the timestamps of its sound.
- */
+/** Joins sources and cards into one continuous program, in which the timestamps of pictures and sound always rise. */
 import { classifyVideo, type FlvTag } from './flv.ts';
 
 export type TagKind = FlvTag['kind'];
@@ -12,32 +9,20 @@ export interface SequenceHeaders {
   readonly audio?: Uint8Array | undefined;
 }
 
-/**
- * A video message of this size or less, in bytes, contains no picture. An encoder that stops sends such a message and
- * marks it as a key frame.
- */
+/** An encoder that stops sends a message of at most this size, marked as a key frame, but without a picture. */
 const NO_PICTURE_BYTES = 32;
 
-/**
- * How far the timestamps of a source may jump back, in milliseconds. A larger jump means that the source has reset its
- * clock.
- */
+/** If the timestamps of a source jump back further, the source has reset its clock. */
 const MAX_LAG_MS = 3000;
 /**
- * The largest normal step between two timestamps of a source, in milliseconds. A larger step means that the source has
- * reset its clock. The step can't be a pause, because a source that pauses for so long is taken off air.
+ * A larger step ahead also means that the source has reset its clock. It can't be a pause, because a source that pauses
+ * for so long is taken off air.
  */
 const MAX_LEAP_MS = 10_000;
-/**
- * If the timestamps of the sound jump and the picture goes on normally for this many milliseconds, only the sound has
- * reset its clock.
- */
+/** If the timestamps of the sound jump, and the picture goes on for this long, only the sound has reset its clock. */
 const PICTURE_GOES_ON_MS = 1000;
 
-/**
- * Tells whether viewers can begin to watch at this frame. Only frames in H.264 count, because the program is always in
- * H.264.
- */
+/** Whether viewers can begin to watch at this frame. The program is always in H.264. */
 export function isRealKeyframe(payload: Uint8Array): boolean {
   const { codec, keyframe, sequenceHeader } = classifyVideo(payload);
   return codec === 'avc' && keyframe && !sequenceHeader && payload.length > NO_PICTURE_BYTES;
@@ -46,10 +31,7 @@ export function isRealKeyframe(payload: Uint8Array): boolean {
 export class ProgramOutput {
   readonly #emit: (tag: FlvTag) => void;
   readonly #last = { video: -1, audio: -1 };
-  /**
-   * The number that is added to a source's timestamps to get the program's timestamps. Sound and picture share this
-   * number, so that they stay in step.
-   */
+  /** Leads from a source's timestamps to the program's. Sound and picture share it, so that they stay in step. */
   #offset: number | undefined = 0;
   /**
    * Set once the timestamps of the sound no longer match the picture. `since` is the time at which the mismatch began,
@@ -66,10 +48,7 @@ export class ProgramOutput {
     return Math.max(this.#last.video, this.#last.audio);
   }
 
-  /**
-   * Lets a source continue the program without a gap, and sends the source's headers first. `timestamp` is the source's
-   * own timestamp of the data that comes next.
-   */
+  /** Lets a source continue the program without a gap. `timestamp` is the source's own timestamp of the next data. */
   splice(timestamp: number, headers: SequenceHeaders): void {
     this.#offset = this.clock + 1 - timestamp;
     this.#strayed = undefined;
@@ -77,15 +56,12 @@ export class ProgramOutput {
     if (headers.audio) this.send('audio', headers.audio, timestamp);
   }
 
-  /**
-   * Lets a source continue the program right after the last data that was sent, whatever the source's next timestamp
-   * is.
-   */
+  /** Like `splice`, but for a source whose next timestamp is still unknown. */
   spliceAtNextTag(): void {
     this.#offset = undefined;
   }
 
-  /** Sends data of the source on air. `timestamp` is the source's own timestamp. */
+  /** `timestamp` is the source's own timestamp. */
   send(kind: TagKind, payload: Uint8Array, timestamp: number): void {
     this.#offset ??= this.clock + 1 - timestamp;
     const isStray = kind === 'audio' && !this.#isContinuedAt(kind, timestamp + this.#offset);
@@ -100,17 +76,14 @@ export class ProgramOutput {
     this.sendAt('audio', payload, timestamp + sound.offset);
   }
 
-  /**
-   * Sends data with the timestamp `programTime`. If data of the same kind with this or a later timestamp was already
-   * sent, uses the next higher timestamp instead.
-   */
+  /** If data of the same kind was already sent for this time or later, uses the next higher timestamp. */
   sendAt(kind: TagKind, payload: Uint8Array, programTime: number): void {
     const timestamp = Math.max(programTime, this.#last[kind] + 1);
     this.#last[kind] = timestamp;
     this.#emit({ kind, payload, timestamp });
   }
 
-  /** Tells whether a picture with this timestamp continues the program. If not, the source has reset its clock. */
+  /** Whether a picture with this timestamp continues the program. If not, the source has reset its clock. */
   isContinuedBy(timestamp: number): boolean {
     return this.#offset === undefined || this.#isContinuedAt('video', timestamp + this.#offset);
   }

@@ -6,7 +6,7 @@ import { audioHeaderAfter, classifyAudio, classifyVideo, pictureSizeIn, type Flv
 import { isRealKeyframe } from './program-output.ts';
 import type { CompositeCanvas } from './source-switcher.ts';
 
-/** Sends one stream to an address that is set when the publisher is created. */
+/** Its address is set when the publisher is created. */
 export interface ProgramPublisher {
   startPush(): void;
   pushVideo(payload: Uint8Array, timestamp: number): void;
@@ -14,10 +14,7 @@ export interface ProgramPublisher {
   stop(): void;
 }
 
-/**
- * How late the first sound may come after the first picture, in milliseconds. If it comes later, the destinations have
- * already begun without sound.
- */
+/** If the first sound comes later than this, the destinations have already begun without sound. */
 const SOUND_DUE_MS = 3000;
 
 export class ProgramPublish {
@@ -28,12 +25,9 @@ export class ProgramPublish {
   #audioHeader: Uint8Array | undefined;
   /** The timestamp of the first picture in the current stream. */
   #beganAt: number | undefined;
-  /** The codec of the sound with which the current stream began, or "none" if it began without sound. */
+  /** The sound with which the current stream began, or "none" if it began without sound. */
   #codec: string | undefined;
-  /**
-   * The codecs of the sound that has arrived since the last key frame. There can be two codecs for a moment, for
-   * example when the program changes to another source.
-   */
+  /** Since the last key frame. There can be two codecs for a moment, when the program changes to another source. */
   readonly #latestCodecs = new Set<string>();
 
   constructor(open: () => ProgramPublisher) {
@@ -54,7 +48,6 @@ export class ProgramPublish {
     }
   }
 
-  /** Ends the stream for good. */
   stop(): void {
     this.#publisher?.stop();
     this.#publisher = undefined;

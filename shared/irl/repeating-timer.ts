@@ -1,4 +1,4 @@
-/** Calls `run` every `ms` milliseconds. Returns a function that ends these calls. */
+/** Returns a function that ends the calls. */
 export type Repeat = (ms: number, run: () => void) => () => void;
 
 const byInterval: Repeat = (ms, run) => {
@@ -6,10 +6,7 @@ const byInterval: Repeat = (ms, run) => {
   return () => clearInterval(interval);
 };
 
-/**
- * A timer that can be started and stopped many times. `start` does nothing if the timer is already running, or if it
- * has been closed.
- */
+/** Can be started and stopped many times, until it is closed. */
 export class RepeatingTimer {
   readonly #start: () => () => void;
   #stop: (() => void) | undefined;

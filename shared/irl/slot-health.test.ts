@@ -3,7 +3,7 @@ import { SlotHealth } from './slot-health.ts';
 
 const START = 1_000_000;
 
-/** Records a message of 1000 bytes every 10 milliseconds (800 kbit/s), with a key frame every second. */
+/** A message of 1000 bytes every 10 milliseconds (800 kbit/s), with a key frame every second. */
 function record(health: SlotHealth, fromMs: number, toMs: number, bytes = 1000): void {
   for (let at = fromMs; at < toMs; at += 10) health.record(START + at, bytes, at % 1000 === 0);
 }

@@ -1,27 +1,16 @@
-/**
- * Measures what one source sends. The measurement runs for every frame and every piece of sound, so it must not become
- * slower during a long stream.
- */
+/** Measures what one source sends. That happens for every frame, so it must not become slower during a long stream. */
 import type { HealthSample } from './health.ts';
 import { forgiveSample, forgiveTimestamp } from './stall-forgiveness.ts';
 
 const WINDOW_MS = 2000;
-/**
- * A bitrate can count as the highest bitrate of a source only if it was measured over at least this many milliseconds.
- */
+/** A bitrate can count as the highest bitrate of a source only if it was measured for at least this long. */
 const FULL_WINDOW_MS = 1500;
 const ASSUMED_KEYFRAME_INTERVAL_MS = 2000;
 
 export class SlotHealth {
-  /**
-   * The latest measurement of the source. Undefined until the source has sent something, and when the source is known
-   * to be gone.
-   */
+  /** Undefined until the source has sent something, and when the source is known to be gone. */
   sample: HealthSample | undefined;
-  /**
-   * When the latest picture came, in milliseconds since 1970. Undefined before the first key frame, because nothing can
-   * be shown until then.
-   */
+  /** Undefined before the first key frame, because nothing can be shown until then. */
   #pictureAt: number | undefined;
   #window: { at: number; bytes: number }[] = [];
   #windowBytes = 0;
@@ -43,32 +32,22 @@ export class SlotHealth {
     };
   }
 
-  /**
-   * Notes that the source has sent a picture. Pictures before the first key frame don't count, because they can't be
-   * shown.
-   */
   recordPicture(now: number, isKeyframe: boolean): void {
     if (isKeyframe || this.#pictureAt !== undefined) this.#pictureAt = now;
   }
 
-  /**
-   * The latest measurement of the source, with the time of its latest picture. Newer sound doesn't count, because a
-   * source without a picture can't be on air.
-   */
+  /** Newer sound doesn't count, because a source without a picture can't be on air. */
   get pictureSample(): HealthSample | undefined {
     if (!this.sample || this.#pictureAt === undefined) return undefined;
     return { ...this.sample, lastTagAt: Math.min(this.sample.lastTagAt, this.#pictureAt) };
   }
 
-  /**
-   * Forgets that the source had a picture, because the source begins a new stream. Nothing can be shown before the
-   * first key frame of that stream.
-   */
+  /** Called for each new stream, of which nothing can be shown before its first key frame. */
   forgetPicture(): void {
     this.#pictureAt = undefined;
   }
 
-  /** Forgets the measurements of a source that is gone, except its highest bitrate and its first key frame interval. */
+  /** The highest bitrate and the first key frame interval stay. */
   forget(): void {
     this.sample = undefined;
     this.forgetPicture();
@@ -77,10 +56,7 @@ export class SlotHealth {
     this.#lastKeyframeAt = 0;
   }
 
-  /**
-   * Called after the app stood still for `stallMs` milliseconds. The data that the app missed must not make the source
-   * look lost.
-   */
+  /** What the app missed while it stood still must not make the source look lost. */
   forgiveStall(stallMs: number, now = Infinity): void {
     this.sample = forgiveSample(this.sample, stallMs, now);
     this.#pictureAt = forgiveTimestamp(this.#pictureAt, stallMs, now);

@@ -12,13 +12,10 @@ const timing = {
 const START = 1_000_000;
 const TICK_MS = 250;
 
-/** Tells when each source sends, in seconds. "0-10 20-" means the first ten seconds, and again from second 20 on. */
+/** When each source sends, in seconds. "0-10 20-" means the first ten seconds, and again from second 20 on. */
 type Feeds = Record<string, string>;
 
-/**
- * Lets the sources send, asks `SourcePolicy` every 250 milliseconds and obeys each answer at once. Returns each switch
- * to another source, with its time in milliseconds and its reason.
- */
+/** Asks `SourcePolicy` every 250 ms and obeys at once. Returns each switch, such as "13000 mobile_unhealthy B". */
 function play(policy: SourcePolicy, feeds: Feeds, untilMs: number, during?: (at: number) => void): string[] {
   const changes: string[] = [];
   for (let at = 0; at <= untilMs; at += TICK_MS) {

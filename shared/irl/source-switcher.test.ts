@@ -5,7 +5,6 @@ import { SOUND_HEADER, frame, keyframe, sound, tag, videoHeader } from './testin
 
 const HD = videoHeader(1280, 720);
 const FULL_HD = videoHeader(1920, 1080);
-/** Creates a card of one second that consists of headers, a key frame, another frame and sound. */
 const card = (header: Uint8Array): FlvTag[] => [
   tag('video', 0, header),
   tag('audio', 0, SOUND_HEADER),
@@ -45,7 +44,7 @@ function switcherWith(sources: Record<string, Uint8Array>, fbTags = card(HD)): S
   return switcher;
 }
 
-/** Returns what was sent since the last call, for example "header@0 key@1 frame@34 sound@40". */
+/** What was sent since the last call, such as "header@0 key@1 frame@34 sound@40". */
 function aired(): string {
   const names = out.splice(0).map(({ kind, payload, timestamp }) => `${nameOf(kind, payload)}@${timestamp}`);
   return names.join(' ');
@@ -169,8 +168,7 @@ describe('a source on air', () => {
     }
     expect(aired()).toBe('');
     expect([...switcher.incompatibleSources.keys()]).toEqual(['A']);
-    // The switcher must report only once that it refuses source A because of its size. After each report, the app waits
-    // for a moment before it shows viewers source B, so repeated reports would delay source B again and again.
+    // After each report, source B has to wait for a moment, so repeated reports would delay it again and again.
     expect(rejected).toBe(1);
     switcher.feedVideo('A', tag('video', 2000, HD));
     switcher.feedVideo('A', keyframe(2000));

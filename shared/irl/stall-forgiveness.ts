@@ -1,22 +1,18 @@
 /**
- * Corrects recorded times after the app stood still. Nothing was recorded in that time, so a source could seem lost.
- * After the correction, the app notices a little later if a source is really gone.
+ * While the app stands still, it records nothing, so a source could seem lost. Recorded times therefore move forward
+ * afterwards. If a source is really gone, the app notices it a little later.
  */
 import type { HealthSample } from './health.ts';
 
-/** Returns how long the app stood still, in milliseconds. Everything except a positive number counts as 0. */
+/** Everything except a positive number counts as 0. */
 export function stallLength(stallMs: unknown): number {
   const length = Number(stallMs);
   return Number.isFinite(length) && length > 0 ? length : 0;
 }
 
-/** Moves a recorded time forward by `stall` milliseconds, but not beyond `now`. */
 export const laterBy = (stall: number, ts: number, now: number): number => Math.max(ts, Math.min(ts + stall, now));
 
-/**
- * The app stood still for `stallMs` milliseconds, so this function moves the time `ts` forward by `stallMs`, but not
- * beyond `now`. If `ts` is 0 or undefined, it means "never" and stays as it is.
- */
+/** 0 and undefined mean "never", and stay as they are. */
 export function forgiveTimestamp<T extends number | undefined>(ts: T, stallMs: unknown, now = Infinity): T | number {
   return ts ? laterBy(stallLength(stallMs), ts, now) : ts;
 }

@@ -1,4 +1,4 @@
-/** Decides between exactly two sources, of which "A" is preferred to "B". */
+/** For exactly two sources, of which "A" is preferred to "B". */
 import { SourcePolicy, type SourcePolicyConfig } from './source-policy.ts';
 
 export { TAG_STALE_MS, isHealthy } from './health.ts';

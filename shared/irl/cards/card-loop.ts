@@ -1,13 +1,10 @@
-/** Plays a clip over and over as part of the program, at its normal speed. */
+/** Plays a clip over and over as part of the program. */
 import type { FlvTag } from '../flv.ts';
 import type { ProgramOutput } from '../program-output.ts';
 
-/** How long the last frame of a clip is shown before the clip starts again, in milliseconds. */
+/** How long the last frame of a clip is shown before the clip starts again. */
 const FRAME_MS = 33;
-/**
- * After a pause of up to this length, the app sends the part of the clip that it has missed. After a longer pause, for
- * example because the PC slept, the clip goes on where it stopped.
- */
+/** After a longer pause, for example because the PC slept, the clip goes on where it stopped and doesn't catch up. */
 const LONGEST_STALL_MS = 30_000;
 
 export class CardLoop {
@@ -17,7 +14,7 @@ export class CardLoop {
   #next = 0;
   #startedAt = 0;
   #programTime = 0;
-  /** The total length of all earlier repetitions of the clip, in milliseconds. */
+  /** The total length of all earlier repetitions. */
   #playedMs = 0;
 
   constructor(program: ProgramOutput, frameMs = FRAME_MS) {
@@ -25,7 +22,6 @@ export class CardLoop {
     this.#frameMs = frameMs;
   }
 
-  /** Starts the clip right after the last frame of the program. */
   start(clip: readonly FlvTag[], now: number): void {
     this.#clip = clip;
     this.#next = 0;
@@ -34,15 +30,12 @@ export class CardLoop {
     this.#playedMs = 0;
   }
 
-  /** Replaces the clip. May only be called from `atRoundEnd`, when the old clip has just ended. */
+  /** May only be called from `atRoundEnd`, when the old clip has just ended. */
   goOnWith(clip: readonly FlvTag[]): void {
     this.#clip = clip;
   }
 
-  /**
-   * Sends all frames and all sound of the clip that are due by now. Each time the clip ends, calls `atRoundEnd`, which
-   * may choose another clip. Otherwise the clip starts again.
-   */
+  /** Each time the clip ends, `atRoundEnd` may choose another clip. Otherwise the clip starts again. */
   pump(now: number, atRoundEnd?: () => void): void {
     for (let tag; (tag = this.#clip[this.#next]);) {
       const due = this.#playedMs + tag.timestamp;

@@ -46,10 +46,7 @@ describe('the arguments', () => {
     'scale=1920:1080:force_original_aspect_ratio=decrease,pad=1920:1080:(ow-iw)/2:(oh-ih)/2:color=0x141110,setsar=1,fps=30,format=yuv420p';
   const sound = 'aformat=sample_fmts=fltp:sample_rates=48000:channel_layouts=stereo';
 
-  /**
-   * Returns ffmpeg's arguments as one text. Leaves out arguments that are always the same, and replaces long filters by
-   * short names.
-   */
+  /** Leaves out arguments that are always the same, and replaces long filters by short names. */
   function argsOf(render: Partial<CardRender>): string {
     const text = buildCardArgs({ items: [], files: ['a', 'b'], outPath: 'out', ...render }).join(' ');
     return text

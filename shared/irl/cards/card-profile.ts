@@ -1,16 +1,15 @@
 /**
- * Defines the format of every card, and builds the ffmpeg arguments that render it. A card becomes part of the running
- * program, so it has the program's size and frame rate, a key frame every two seconds, no B-frames, and one AAC sound
- * track.
+ * The format of every card. A card becomes part of the running program, so it has the program's size and frame rate, a
+ * key frame every two seconds, no B-frames, and one AAC sound track.
  */
 import type { CompositeCanvas } from '../source-switcher.ts';
 
 export interface CardProfile {
-  /** The width of the picture in pixels. The encoder needs even whole numbers for width and height. */
+  /** The encoder needs even whole numbers for width and height. */
   readonly width: number;
   readonly height: number;
   readonly fps: number;
-  /** The number of frames from one key frame to the next. */
+  /** Frames from one key frame to the next. */
   readonly gop: number;
   readonly profile: string;
   readonly level: string;
@@ -27,22 +26,17 @@ export interface CardItem {
   readonly durationSec?: unknown;
   /** Whether a video is repeated until its time on the card is over. */
   readonly loop?: boolean;
-  /**
-   * Whether this video has no sound. If the card plays the sound of its videos, this video gets a silent sound track.
-   */
+  /** A video without sound gets a silent sound track if the card plays the sound of its videos. */
   readonly isSilent?: boolean;
-  /** The largest picture that ffmpeg accepts, in pixels. ffmpeg refuses a larger picture instead of decoding it. */
+  /** ffmpeg refuses a larger picture instead of decoding it. */
   readonly maxPixels?: number;
 }
 
 export interface CardRender {
   readonly items: readonly CardItem[];
-  /**
-   * The paths of the images and videos on the card. `files[0]` belongs to `items[0]`, `files[1]` to `items[1]`, and so
-   * on.
-   */
+  /** `files[0]` belongs to `items[0]`, `files[1]` to `items[1]`, and so on. */
   readonly files: readonly string[];
-  /** Whether the card has the sound of its videos. Otherwise the card is silent. */
+  /** Whether the card has the sound of its videos. */
   readonly audio?: boolean;
   readonly outPath: string;
   readonly canvas?: CardCanvas | undefined;
@@ -53,10 +47,7 @@ export interface CardRender {
 }
 
 export type CardKind = 'image' | 'video';
-/**
- * The format in which a card is rendered. `width` and `height` are required: they are the size of the program. Every
- * other field has a default value.
- */
+/** `width` and `height` are the size of the program. */
 export type CardCanvas = Partial<CardProfile> & Pick<CompositeCanvas, 'width' | 'height'>;
 
 export const CANON: CardProfile = {
@@ -78,10 +69,7 @@ export const MAX_ITEM_SEC = 300;
 export const MAX_TOTAL_SEC = 600;
 
 const KEYFRAME_SEC = 2;
-/**
- * Some levels of H.264, the lowest first. Each level limits the number of blocks of 16x16 pixels in one picture
- * (`perPicture`) and in one second of video (`perSecond`).
- */
+/** Some levels of H.264. Each level limits the number of blocks of 16x16 pixels, in one picture and in one second. */
 const LEVELS = [
   { level: CANON.level, perPicture: 8192, perSecond: 245_760 },
   { level: '4.2', perPicture: 8704, perSecond: 522_240 },
@@ -110,19 +98,14 @@ export function resolveProfile(canvas?: CardCanvas): CardProfile {
   };
 }
 
-/**
- * Returns a level of H.264 that allows this size and frame rate. Players may refuse a picture that exceeds its level.
- */
+/** Players may refuse a picture that exceeds its level. */
 function levelFor(width: number, height: number, fps: number): string {
   const blocks = Math.ceil(width / 16) * Math.ceil(height / 16);
   const enough = LEVELS.find(({ perPicture, perSecond }) => blocks <= perPicture && blocks * fps <= perSecond);
   return enough?.level ?? '5.2';
 }
 
-/**
- * Guesses from a web address whether it leads to an image or a video. The address may be misleading, so the downloaded
- * file is examined later.
- */
+/** The address may be misleading, so the downloaded file is examined later. */
 export function kindFromUrl(url: string | undefined): CardKind {
   const [path = ''] = (url ?? '').split(/[?#]/);
   const extension = path.slice(path.lastIndexOf('.') + 1).toLowerCase();
@@ -135,12 +118,12 @@ export function clampDurationSec(value: unknown, kind: CardKind): number {
   return Math.min(MAX_ITEM_SEC, toHundredths(seconds));
 }
 
-/** Returns the ffmpeg filter that makes an image or video as large as fits into the card, without distorting it. */
+/** As large as fits into the card, without distortion. */
 export function fitInto({ width, height }: CardProfile): string {
   return `scale=${width}:${height}:force_original_aspect_ratio=decrease`;
 }
 
-/** Returns the ffmpeg filters that place an image or video in the middle of the card, between coloured bars. */
+/** In the middle of the card, between coloured bars. */
 export function videoChain(profile: CardProfile): string {
   const { width, height, padColor, fps } = profile;
   return [
@@ -160,7 +143,7 @@ export function anullsrc({ sampleRate }: CardProfile): string {
   return `anullsrc=channel_layout=stereo:sample_rate=${sampleRate}`;
 }
 
-/** Builds the arguments for one run of ffmpeg, which renders all images and videos of a card into a single clip. */
+/** One run of ffmpeg renders all images and videos of a card into a single clip. */
 export function buildCardArgs(render: CardRender): string[] {
   const profile = resolveProfile(render.canvas);
   const items = render.items.map((item, at) => ({
@@ -182,7 +165,7 @@ export function buildCardArgs(render: CardRender): string[] {
   ].flat();
 }
 
-/** Returns the encoder settings that let a clip become part of the running program. */
+/** With these settings, a clip can become part of the running program. */
 export function encoderArgs(profile: CardProfile, seconds: number, videoCodec = 'libx264'): string[] {
   const { gop, fps, sampleRate, channels } = profile;
   return [
@@ -204,10 +187,7 @@ function inputArgs({ kind, loop, seconds, file, maxPixels }: CardInput): string[
   return [...repeat, ...limit, '-t', `${seconds}`, '-i', file];
 }
 
-/**
- * Chooses for each image or video of a card whether its own sound or silence is used. Every card has a sound track,
- * because a platform may end a stream without sound.
- */
+/** Every card has a sound track, because a platform may end a stream without sound. */
 function chooseSounds(items: readonly CardInput[], profile: CardProfile, hasSound: boolean) {
   const silence = ['-i', anullsrc(profile)];
   if (!hasSound) return { sounds: [], soundInputs: ['-f', 'lavfi', ...silence] };
@@ -219,8 +199,8 @@ function chooseSounds(items: readonly CardInput[], profile: CardProfile, hasSoun
 }
 
 /**
- * Builds ffmpeg's filters for a card. Their results are [v], the picture, and [a], the sound if the card has any.
- * `suffix` is an additional filter for the finished picture.
+ * The results of the filters are [v], the picture, and [a], the sound if the card has any. `suffix` is an additional
+ * filter for the finished picture.
  */
 function filterGraph(count: number, sounds: readonly number[], profile: CardProfile, suffix: string): string {
   const video = suffix === '' ? '[v]' : '[vmid]';

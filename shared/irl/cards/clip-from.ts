@@ -2,10 +2,7 @@
 import { classifyAudio, classifyVideo, type FlvTag } from '../flv.ts';
 import { isRealKeyframe } from '../program-output.ts';
 
-/**
- * Returns the part of the clip that begins with the key frame nearest to `ms`, together with the headers that a player
- * needs.
- */
+/** Begins with the key frame nearest to `ms`, after the headers that a player needs. */
 export function clipFrom(clip: readonly FlvTag[], ms: number): readonly FlvTag[] {
   const keyframes = clip.filter(({ kind, payload }) => kind === 'video' && isRealKeyframe(payload));
   const distance = ({ timestamp }: FlvTag) => Math.abs(timestamp - ms);

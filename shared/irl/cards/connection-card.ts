@@ -1,29 +1,21 @@
 /**
- * Renders the Connection Lost card in the size of any program. Everything on the card lies in the middle square of its
- * picture, so that the card fits upright programs as well as wide ones.
+ * The Connection Lost card in any size. Everything on it lies in the middle square, which also fits upright programs.
  */
 import { encoderArgs, resolveProfile, videoChain } from './card-profile.ts';
 import type { CompositeCanvas } from '../source-switcher.ts';
 
-/**
- * How many seconds a broadcast without any source waits for a source to come back, while viewers see the Connection
- * Lost card. Then the broadcast ends. The service can set another time.
- */
+/** How long viewers see the card before a broadcast without any source ends. The service can set another time. */
 export const DEFAULT_RECONNECT_GRACE_SEC = 300;
 
-/** The length of the Connection Lost card's video, in seconds. The video is played over and over. */
+/** The card's video is played over and over. */
 export const CONNECTION_CARD_SEC = 4;
 
-/** Tells ffmpeg not to mark the end of the clip, because the clip is played over and over. */
+/** Leaves out the mark for the end of the clip, because the clip is played over and over. */
 export const ENDLESS = ['-flvflags', 'no_sequence_end'];
 
-/**
- * Keeps ffmpeg from using the whole processor, because the card is rendered when a broadcast begins, while a game may
- * be running.
- */
+/** The card is rendered when a broadcast begins, while a game may be running. */
 const LIGHT = ['-threads', '1'];
 
-/** Builds the ffmpeg arguments that read the card `cardPath` and write it to `outPath` in this size. */
 export function fitConnectionCardArgs(cardPath: string, outPath: string, canvas: CompositeCanvas): string[] {
   const profile = resolveProfile(canvas);
   return [

@@ -1,14 +1,11 @@
 /** Measures the bitrate of a program by the program's own timestamps. */
 import type { FlvTag } from '../flv.ts';
 
-/**
- * How long one measurement takes, in milliseconds. Key frames are much larger than other frames, so a short measurement
- * would vary a lot.
- */
+/** Key frames are much larger than other frames, so a shorter measurement would vary a lot. */
 const WINDOW_MS = 5000;
 
 export class BitrateMeter {
-  /** The bitrate in the last complete measurement, in kbit/s. Undefined before the first measurement is complete. */
+  /** Undefined before the first measurement is complete. */
   kbps: number | undefined;
   #since: number | undefined;
   #bytes = 0;

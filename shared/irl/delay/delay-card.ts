@@ -1,42 +1,33 @@
 /**
- * Plays the card that viewers see while a stream delay fills up. The card repeats until the delayed program takes over.
- * Another clip, such as a countdown, can replace the card only at the end of a repetition.
+ * Plays the card that viewers see while a stream delay fills up. Another clip, such as a countdown, can replace the
+ * card only at the end of a repetition.
  */
 import { CardLoop } from '../cards/card-loop.ts';
 import { clipFrom } from '../cards/clip-from.ts';
 import type { FlvTag } from '../flv.ts';
 import type { ProgramOutput } from '../program-output.ts';
 
-/**
- * The countdown for the last minute begins when viewers have at most this many seconds left until they see the delayed
- * program.
- */
+/** How long before the delayed program the countdown begins. */
 export const COUNTDOWN_LEAD_SEC = 60;
-/**
- * While a delay fills up, viewers see short clips, such as a countdown. At most this many clips may wait to be played,
- * because each clip takes memory.
- */
+/** Each clip that waits to be played takes memory. */
 export const MAX_PENDING_CARD = 4;
 
 type Clip = readonly FlvTag[];
 
 export interface DelayReply {
   readonly ok: boolean;
-  /** The reason why the request was refused. Empty if `ok` is true. */
+  /** Why the request was refused. Empty if `ok` is true. */
   readonly reason: string;
 }
 
 export interface AppendReply extends DelayReply {
-  /** How many clips viewers have not seen yet. The clips play one after the other while the delay fills up. */
+  /** How many clips viewers have not seen yet. */
   readonly pending: number;
 }
 
 export interface AppendOptions {
   readonly countdown?: boolean;
-  /**
-   * The number of seconds that the countdown shows when it begins. If viewers have less time left to wait, the app
-   * skips the beginning of the countdown.
-   */
+  /** What the countdown shows when it begins. If viewers have less time left to wait, its beginning is skipped. */
   readonly leftSec?: number;
 }
 
@@ -45,10 +36,7 @@ export interface DelayCardOptions {
   readonly card: Clip;
   readonly countdown: Clip;
   readonly frameMs: number;
-  /**
-   * Returns how many seconds viewers have to wait until the delayed program replaces the card. 0 if no delay is filling
-   * up.
-   */
+  /** How long viewers have to wait for the delayed program. 0 if no delay is filling up. */
   readonly resumeInSec: () => number;
 }
 
@@ -84,7 +72,6 @@ export class DelayCard {
     return { ok: true, reason: '' };
   }
 
-  /** Adds a clip that plays after the clips that are already waiting. */
   append(tags: Clip, options: AppendOptions): AppendReply {
     this.#dropPassed();
     const reason = this.#refusalOf(tags);
@@ -96,7 +83,7 @@ export class DelayCard {
     return this.#segments.length;
   }
 
-  /** Shows the card to viewers. A card that is already on air just goes on. */
+  /** A card that is already on air just goes on. */
   start(now: number): void {
     if (this.#isOnAir || !this.isInstalled) return;
     this.#isOnAir = true;
@@ -108,7 +95,6 @@ export class DelayCard {
     if (this.#isOnAir) this.#loop.pump(now, () => this.#chooseNext(now));
   }
 
-  /** Takes the card off air, even if the countdown on the card hasn't reached zero. */
   leaveAir(): void {
     this.#isOnAir = false;
     this.#showsCountdown = false;
@@ -127,10 +113,7 @@ export class DelayCard {
     while ((this.#segments[1]?.leftSec ?? -1) >= this.#resumeInSec()) this.#segments.shift();
   }
 
-  /**
-   * Chooses the clip that viewers see next: a clip that was added with `append`, the countdown if it is due, or the
-   * current clip again.
-   */
+  /** Without another choice, the current clip plays again. */
   #chooseNext(now: number): void {
     this.#dropPassed();
     const segment = this.#segments.shift();

@@ -4,14 +4,11 @@ import { MemoryDelaySpool } from './delay-spool-memory.ts';
 import type { FlvTag } from '../flv.ts';
 import { body, frame, keyframe, sound, tag } from '../testing/tags.ts';
 
-/**
- * In this test, every picture carries a mark, so that the test can tell what viewers saw. The pictures of the card are
- * marked with 200.
- */
+/** Each picture carries a mark, which tells what viewers saw. */
 const CARD = 200;
 const COUNTDOWN = 201;
 const SEGMENT = 202;
-/** Creates a clip of one second with ten pictures. */
+/** One second with ten pictures. */
 const clip = (mark: number): FlvTag[] =>
   secondsFrom(0, 10).map((at) => tag('video', at === 9 ? 967 : at * 100, picture(at === 0, mark)));
 
@@ -33,7 +30,7 @@ let now: number;
 let aired: Aired[];
 let emptied: number;
 let pipe: DelayPipe;
-/** The timestamp that the test gives to the next picture of the program, in milliseconds. */
+/** The timestamp of the next picture. */
 let programTime: number;
 let mark: number;
 
@@ -63,10 +60,7 @@ function read([first = 0, type = 0, value = 0]: Uint8Array): Pick<Aired, 'mark' 
   return { mark: value, isKeyframe: first === 0x17 };
 }
 
-/**
- * Runs the program and its delay for some seconds, with ten pictures a second. Each picture is marked with the second
- * of the program to which it belongs.
- */
+/** Ten pictures a second, each marked with the second of the program to which it belongs. */
 function run(seconds: number, { isLive = true, groupMs = 2000 } = {}): void {
   for (let step = 0; step < seconds * 10; step++, programTime += 100, now += 100) {
     mark = Math.floor(programTime / 1000);
@@ -75,10 +69,7 @@ function run(seconds: number, { isLive = true, groupMs = 2000 } = {}): void {
   }
 }
 
-/**
- * Every picture in this test carries a mark, such as the number 200. Returns the marks of the pictures that viewers
- * saw. If several pictures in a row have the same mark, the mark is returned once.
- */
+/** The marks of the pictures that viewers saw. Equal marks in a row count once. */
 function seen(): (number | string)[] {
   const marks = aired.splice(0).map((picture) => picture.mark);
   return marks.filter((value, at) => value !== marks[at - 1]);
@@ -141,8 +132,7 @@ describe('a delay of 10 s', () => {
     expect(Math.min(...steps)).toBeGreaterThan(0);
     expect(Math.max(...steps)).toBeLessThanOrEqual(200);
     const drift = aired.map(({ at, timestamp }) => timestamp - at);
-    // Each change between the card and the program makes the timestamps fall behind the clock by one more picture. In
-    // total, the changes in this test must cost less than a second.
+    // Each change between the card and the program makes the timestamps fall behind the clock by one more picture.
     expect(Math.max(...drift) - Math.min(...drift)).toBeLessThan(1000);
   });
 
@@ -179,7 +169,7 @@ describe('a delay of 10 s', () => {
     run(9);
     const { phase, activeSec } = pipe.state();
     expect(phase).toBe('live');
-    // The delay may be up to two seconds shorter than wanted, because a delayed program can begin only at a key frame.
+    // Up to two seconds may be missing, because a delayed program can begin only at a key frame.
     expect(activeSec).toBeGreaterThanOrEqual(8);
     expect(activeSec).toBeLessThanOrEqual(10);
   });
@@ -292,8 +282,7 @@ test.each([
       expect([phase, seen().includes(CARD)]).toEqual(['live', false]);
       expect(activeSec).toBeGreaterThanOrEqual(to / 2);
       expect(activeSec).toBeLessThanOrEqual(Math.min(from, to + 8));
-      // Viewers already see the program about as late as the new delay asks. They don't have to wait, so they must not
-      // see the card.
+      // Viewers already see the program about as late as the new delay asks, so they must not see the card.
       pipe.setTarget(Math.max(to, activeSec - 1));
       watch(16);
       expect(seen()).not.toContain(CARD);
@@ -408,8 +397,7 @@ test('after a lost chunk viewers go on at once with the next key frame that is l
   class LossySpool extends MemoryDelaySpool {
     override readInto(ms: number): FlvTag[] {
       const tags = super.readInto(ms);
-      // Loses the program from 4.5 to 6.5 seconds, and with it the key frame at 6 seconds. Viewers can go on only with
-      // the key frame at 8 seconds.
+      // The key frame at 6 seconds is lost, so viewers can go on only with the key frame at 8 seconds.
       return tags.filter(({ timestamp }) => timestamp < 4500 || timestamp >= 6500);
     }
   }

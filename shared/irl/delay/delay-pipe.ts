@@ -1,7 +1,4 @@
-/**
- * Delays the program for its viewers. While the delay fills up, viewers see a card, and then the delayed program. If
- * anything fails, the program goes on without a delay.
- */
+/** Delays the program. While the delay fills up, viewers see a card. If anything fails, only the delay ends. */
 import {
   COUNTDOWN_LEAD_SEC,
   DelayCard,
@@ -20,66 +17,50 @@ import { DELAY_MAX_SEC } from '../switcher-mode.ts';
 export { COUNTDOWN_LEAD_SEC, MAX_PENDING_CARD, type AppendOptions, type AppendReply, type DelayReply };
 
 export const PHASE = {
-  /** No delay is set, so viewers get the program at once. */
+  /** Viewers get the program at once. */
   OFF: 'off',
-  /**
-   * Viewers see the delay's card while the delay fills up. They also see the card for a moment when the delay ends,
-   * before the program goes on without a delay.
-   */
+  /** Viewers see a card while the delay fills up, and for a moment when the delay ends. */
   BUILDING: 'building',
   /** Viewers see the delayed program. */
   LIVE: 'live',
   /** Viewers see the rest of the delayed program. Nothing new is added to the delay. */
   DRAINING: 'draining',
-  /**
-   * The delay is being dropped. The streamer's pages know this phase, but the app never reports it, because dropping a
-   * delay takes only a moment.
-   */
+  /** The streamer's pages know this phase, but the app never reports it: dropping a delay takes only a moment. */
   CUTTING: 'cutting',
 } as const;
 
 export type DelayPhase = (typeof PHASE)[keyof typeof PHASE];
 
-/** The current state of the stream delay, as the streamer's pages show it. */
+/** The streamer's pages show this state. */
 export interface DelayState {
-  /** How many seconds of the program the delay holds at the moment. */
+  /** How much of the program the delay holds at the moment. */
   readonly activeSec: number;
   readonly targetSec: number;
   readonly phase: DelayPhase;
-  /** How many seconds viewers have to wait until the delayed program replaces the card. */
+  /** How long viewers have to wait until the delayed program replaces the card. */
   readonly resumeInSec: number;
   readonly host: 'desktop' | 'pod' | 'none';
   readonly maxSec: number;
   readonly bufferedBytes: number;
-  /**
-   * By how many seconds the delay is shorter than the streamer has set it, for example because a source was gone for a
-   * while.
-   */
+  /** How much shorter the delay is than it was set, for example because a source was gone for a while. */
   readonly absorbedSec: number;
   readonly countdownOnAir: boolean;
-  /** The reason why the program can't be delayed, or why a delay has failed. Otherwise empty. */
+  /** Why the program can't be delayed, or why a delay has failed. Otherwise empty. */
   readonly unavailableReason: string;
 }
 
-/** The answer to a request that changes the length of the delay. */
 export interface DelayVerdict extends DelayReply {
-  /** The length of the delay in seconds. If the app has refused to change the length, this is the old length. */
+  /** After a refusal, this is still the old length. */
   readonly targetSec: number;
   /** Whether the request asked for more than the longest possible delay. */
   readonly clamped: boolean;
-  /** An explanation for the streamer, in case the short code in `reason` doesn't tell what to do. */
+  /** For the streamer, in case the short code in `reason` doesn't tell what to do. */
   readonly message?: string;
 }
 
-/**
- * The answer to a request about the stream delay while the app has no program that it could delay. The service's pages
- * know this case as "no-studio".
- */
+/** There is no program to delay. The service's pages know this case as "no-studio". */
 export const NO_PROGRAM = { ok: false, reason: 'no-studio' } as const;
-/**
- * Tells whether a delay that was refused now can still apply to the next broadcast. That is so if there is nothing to
- * delay now, or if viewers are just getting the last part that the old delay holds.
- */
+/** Whether a delay that was refused now can still apply to the next broadcast. */
 export const isForNextProgram = ({ reason }: DelayReply): boolean => [NO_PROGRAM.reason, 'draining'].includes(reason);
 export const NO_DELAY: DelayState = {
   activeSec: 0,
@@ -99,18 +80,12 @@ export interface DelayPipeOptions {
   readonly spool: DelaySpool;
   readonly cardTags?: readonly FlvTag[];
   readonly countdownTags?: readonly FlvTag[];
-  /**
-   * Returns the time of the clock that sets the pace of the delayed program, in milliseconds. The default is
-   * `Date.now`.
-   */
+  /** In milliseconds. This clock sets the pace of the delayed program. */
   readonly now?: () => number;
-  /** The time between two calls of `tick`, in milliseconds. */
+  /** The time between two calls of `tick`. */
   readonly frameMs?: number;
   readonly maxSec?: number;
-  /**
-   * If two timestamps of the program are more than this many milliseconds apart, the program has a gap between them.
-   * The length of a gap doesn't count as part of the delay.
-   */
+  /** A longer step between two timestamps is a gap in the program, which doesn't count as part of the delay. */
   readonly gapMs?: number;
   /** Called after `drain` when viewers have seen everything that was delayed, and after `cutNow`. */
   readonly onEmpty?: () => void;
@@ -119,16 +94,10 @@ export interface DelayPipeOptions {
 }
 
 const DEFAULT_GAP_MS = 1000;
-/**
- * A delay counts as too short only if at least this many seconds are missing. A smaller difference is normal, because a
- * delayed program can begin only at a key frame.
- */
+/** A smaller difference is normal, because a delayed program can begin only at a key frame. */
 export const ABSORB_MIN_SEC = 3;
 
-/**
- * The longest normal pause between two calls of `tick`, in milliseconds. A longer pause means that the PC has slept or
- * could not keep up.
- */
+/** A longer pause between two calls of `tick` means that the PC has slept or could not keep up. */
 const OVERDUE_MS = 1000;
 
 const STOPPED: DelayReply = { ok: false, reason: 'stopped' };
@@ -143,8 +112,8 @@ export class DelayPipe {
   readonly #held: HeldProgram;
   #phase: DelayPhase = PHASE.OFF;
   /**
-   * What happens to the incoming program: "armed" waits for a key frame to begin the delay, "filling" stores the
-   * program, and "returning" waits for a key frame from which viewers get the program without a delay.
+   * "armed" waits for a key frame to begin the delay, "filling" stores the program, and "returning" waits for a key
+   * frame from which viewers get the program without a delay.
    */
   #build: 'armed' | 'filling' | 'returning' = 'filling';
   #isStopped = false;
@@ -155,13 +124,10 @@ export class DelayPipe {
   #headers: SequenceHeaders = {};
   /** The timestamp up to which viewers have seen the delayed program. */
   #position = 0;
-  /** Connects the delayed program with the clock: viewers saw the timestamp `position` at the clock time `at`. */
+  /** Viewers saw the timestamp `position` at the clock time `at`. */
   #pace = { position: 0, at: 0 };
   #steppedAt = 0;
-  /**
-   * The timestamp of the key frame at which the card replaces the delayed program, because the streamer has asked for a
-   * longer delay.
-   */
+  /** The key frame at which the card replaces the delayed program, because the streamer wants a longer delay. */
   #holdAt: number | undefined;
 
   constructor(options: DelayPipeOptions) {
@@ -181,17 +147,14 @@ export class DelayPipe {
     this.#rememberHeader(tag);
     this.#rate.add(tag);
     if (this.#isHeldBack) return;
-    // After the PC has slept, the overdue part of the delayed program is sent before new data is added. Otherwise
-    // viewers could get the new data without a delay.
+    // After the PC has slept, the overdue part of the program goes first, so that the new data gets its delay, too.
     if (this.#phase === PHASE.LIVE && this.#now() - this.#steppedAt > OVERDUE_MS) this.tick();
     const isPassing = this.#phase === PHASE.OFF && this.#build !== 'returning';
     if (isPassing) this.#program.send(tag.kind, tag.payload, tag.timestamp);
     else if (this.#phase !== PHASE.DRAINING) this.#take(tag);
   }
 
-  /**
-   * Sends what viewers should see by now, from the card or the delayed program, even if this function is called late.
-   */
+  /** Sends what viewers should see by now, even if the call comes late. */
   tick(): void {
     const now = this.#now();
     this.#steppedAt = now;
@@ -199,10 +162,7 @@ export class DelayPipe {
     else if (this.#phase === PHASE.BUILDING && !this.#resume(now, this.#targetMs)) this.#card.pump(now);
   }
 
-  /**
-   * Sets, changes or (with 0) removes the delay. A shorter delay is refused without `jumpCutConfirmed`, because viewers
-   * miss a part of the program.
-   */
+  /** 0 removes the delay. A shorter delay needs `jumpCutConfirmed`, because viewers miss a part of the program. */
   setTarget(sec: number, { jumpCutConfirmed = false }: { jumpCutConfirmed?: boolean } = {}): DelayVerdict {
     const asked = Math.max(0, Math.round(sec) || 0);
     const wanted = Math.min(asked, this.#maxSec);
@@ -211,10 +171,7 @@ export class DelayPipe {
     return { ok: reason === '', targetSec, clamped: wanted !== asked, reason };
   }
 
-  /**
-   * Lets viewers see the rest of the delayed program, and then calls `onEmpty`. The incoming program is dropped
-   * meanwhile.
-   */
+  /** Viewers see the rest of the delayed program before `onEmpty` is called. The incoming program is dropped. */
   drain(): DelayReply {
     if (this.#isStopped) return STOPPED;
     if (this.#phase === PHASE.OFF) this.#finish();
@@ -237,37 +194,31 @@ export class DelayPipe {
     return this.#card.install({ countdown });
   }
 
-  /**
-   * Adds a clip, such as a part of a countdown, to what viewers see while the delay fills up. The clip begins when the
-   * clip before it has ended.
-   */
+  /** Adds a clip, such as a part of a countdown, which begins when the clip before it has ended. */
   appendCardTags(tags: readonly FlvTag[], options: AppendOptions = {}): AppendReply {
     if (this.#isStopped) return { ...STOPPED, pending: 0 };
     if (this.#phase === PHASE.DRAINING) return { ok: false, reason: 'draining', pending: 0 };
     return this.#card.append(tags, options);
   }
 
-  /**
-   * While `isHeldBack` is true, the incoming program is thrown away. Afterwards, the program goes on from its next key
-   * frame.
-   */
+  /** While `isHeldBack` is true, the program is thrown away. Afterwards, it goes on from its next key frame. */
   holdBack(isHeldBack: boolean): void {
     if (isHeldBack === this.#isHeldBack) return;
     this.#isHeldBack = isHeldBack;
     if (this.#phase === PHASE.OFF) this.#build = 'returning';
   }
 
-  /** The bitrate of the incoming program in kbit/s. Undefined until the bitrate has been measured. */
+  /** Undefined until the bitrate has been measured. */
   get programKbps(): number | undefined {
     return this.#rate.kbps;
   }
 
-  /** The program's pictures per second. Undefined if the program's encoder doesn't tell them. */
+  /** Undefined if the program's encoder doesn't tell the frame rate. */
   get programFps(): number | undefined {
     return this.#headers.video && frameRateIn(this.#headers.video);
   }
 
-  /** Returns false while viewers get the program without a delay. */
+  /** False while viewers get the program without a delay. */
   isActive(): boolean {
     return this.#phase !== PHASE.OFF;
   }
@@ -292,7 +243,7 @@ export class DelayPipe {
     };
   }
 
-  /** Ends the delay and the program for good. Viewers get nothing more. */
+  /** Viewers get nothing more, not even the program without a delay. */
   stop(): void {
     this.#isStopped = true;
     this.#phase = PHASE.OFF;
@@ -319,7 +270,7 @@ export class DelayPipe {
     if (failure) this.#degrade(failure);
   }
 
-  /** Sends a key frame of the program. From this frame on, viewers get the program without a delay. */
+  /** From this key frame on, viewers get the program without a delay. */
   #passOn({ kind, payload, timestamp }: FlvTag): void {
     this.#clear();
     this.#card.leaveAir();
@@ -327,7 +278,7 @@ export class DelayPipe {
     this.#program.send(kind, payload, timestamp);
   }
 
-  /** Changes the length of the delay. Returns the reason for a refusal, or an empty text if the change is accepted. */
+  /** Returns the reason for a refusal, or an empty text if the change is accepted. */
   #changeTarget(targetMs: number, isConfirmed: boolean): string {
     if (this.#isStopped) return 'stopped';
     if (this.#phase === PHASE.DRAINING) return 'draining';
@@ -342,8 +293,7 @@ export class DelayPipe {
   #raise(targetMs: number, now: number): string {
     const isBuilding = this.#phase === PHASE.BUILDING && this.#build !== 'returning';
     if (!isBuilding && !this.#card.isInstalled) return 'no-card';
-    // Whether viewers already get the program as late as the streamer now wants. The real delay is often a little
-    // longer than the delay that was set.
+    // Viewers may already get the program late enough, because the real delay is often a little longer than it was set.
     const isLateEnough = this.#phase === PHASE.LIVE && this.#heldMs() >= targetMs;
     if (isLateEnough) this.#holdAt = undefined;
     else if (this.#phase === PHASE.LIVE) this.#holdAtNextKeyframe(now);
@@ -352,20 +302,14 @@ export class DelayPipe {
     return '';
   }
 
-  /**
-   * Shows viewers the delayed program up to the next key frame, and then the card. The program later goes on from this
-   * key frame.
-   */
+  /** Viewers see the program up to the next key frame, then the card, and later the program from this key frame on. */
   #holdAtNextKeyframe(now: number): void {
     const playhead = this.#playhead(now);
     this.#holdAt = this.#held.keyframeFrom(playhead + 1)?.at;
     if (this.#holdAt === undefined) this.#buildFrom(playhead, now);
   }
 
-  /**
-   * Shortens the delay: viewers skip a part of the program. If viewers still see the card because the delay is filling
-   * up, they see the card for a shorter time.
-   */
+  /** Viewers skip a part of the program or, if the delay still fills up, see the card for a shorter time. */
   #lower(targetMs: number, now: number): void {
     const isLive = this.#phase === PHASE.LIVE;
     const position = isLive ? this.#playhead(now) : this.#position;
@@ -385,10 +329,7 @@ export class DelayPipe {
     if (!this.#resume(now, keyframe ? 0 : targetMs)) this.#card.start(now);
   }
 
-  /**
-   * Returns the key frame to which viewers jump when the delay is shortened. At least half of the new delay must
-   * remain.
-   */
+  /** The key frame to which viewers jump when the delay is shortened. At least half of the new delay must remain. */
   #landingFor(targetMs: number, position: number): HeldKeyframe | undefined {
     const { end } = this.#held;
     const next = this.#held.keyframeFrom(end - targetMs);
@@ -397,7 +338,7 @@ export class DelayPipe {
     return previous && previous.at >= position ? previous : undefined;
   }
 
-  /** Ends a delay that has failed. The delayed part of the program is lost. */
+  /** The delayed part of the program is lost. */
   #degrade(reason: string): void {
     this.#unavailableReason = reason;
     if (this.#card.isInstalled) this.#beginBuild('returning', this.#now());
@@ -415,10 +356,7 @@ export class DelayPipe {
     this.#card.start(now);
   }
 
-  /**
-   * Shows the card until enough of the program is stored for the whole delay. Viewers then see the program from
-   * `position` on.
-   */
+  /** Shows the card until enough is stored for the whole delay. Viewers then see the program from `position` on. */
   #buildFrom(position: number, now: number): void {
     this.#position = position;
     this.#holdAt = undefined;
@@ -426,10 +364,7 @@ export class DelayPipe {
     this.#card.start(now);
   }
 
-  /**
-   * Replaces the card by the delayed program if at least `depthMs` milliseconds of it are stored, beginning with a key
-   * frame. Returns false if less is stored.
-   */
+  /** Returns false unless at least `depthMs` of the program are stored, beginning with a key frame. */
   #resume(now: number, depthMs: number): boolean {
     const keyframe = this.#build === 'filling' ? this.#held.keyframeFrom(this.#position) : undefined;
     if (!keyframe || this.#held.end - keyframe.at < depthMs) return false;
@@ -470,9 +405,7 @@ export class DelayPipe {
     else if (this.#held.bytes === 0) this.#ranDry(now);
   }
 
-  /**
-   * Called when a part of the delayed program is lost. Viewers go on at once with the next key frame that still exists.
-   */
+  /** Viewers go on at once with the next key frame that still exists. */
   #goOnAfterLoss(now: number): void {
     for (let keyframe; (keyframe = this.#held.keyframeFrom(this.#position));) {
       const { at, headers } = keyframe;
@@ -498,7 +431,7 @@ export class DelayPipe {
     else this.#degrade('no-card');
   }
 
-  /** Ends the delay and then calls `onEmpty`. That call comes last, because `onEmpty` may set a new delay. */
+  /** `onEmpty` comes last, because it may set a new delay. */
   #finish(): void {
     this.#endDelay();
     this.#card.leaveAir();
@@ -509,10 +442,7 @@ export class DelayPipe {
     }
   }
 
-  /**
-   * Ends the delay and drops the part of the program that the delay holds. Viewers get the program again at its next
-   * key frame, with new headers, because the source may have changed in the dropped part.
-   */
+  /** Viewers get the program again at its next key frame, with new headers, because the source may have changed. */
   #endDelay(): void {
     const build = this.#phase === PHASE.OFF ? this.#build : 'returning';
     this.#clear();

@@ -2,7 +2,7 @@
 import { readRecord, type DelaySpool } from './delay-spool.ts';
 import type { FlvTag } from '../flv.ts';
 
-/** How much memory a delay may take: enough for about three minutes of a program at 6 Mbit/s. */
+/** Enough for about three minutes of a program at 6 Mbit/s. */
 export const DEFAULT_MAX_BYTES = 128 * 1024 * 1024;
 
 export class MemoryDelaySpool implements DelaySpool {

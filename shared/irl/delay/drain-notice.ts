@@ -1,8 +1,8 @@
-/** The notice that the streamer sees after a Stop, while viewers still get the delayed rest of the broadcast. */
+/** What the streamer sees after a Stop, while viewers still get the delayed rest of the broadcast. */
 export interface DrainNotice {
   readonly active: true;
   readonly secondsLeft: number;
-  /** When the app began to play out the delayed rest after a Stop, in milliseconds since 1970. */
+  /** In milliseconds since 1970. */
   readonly startedAt: number;
   readonly message: string;
 }

@@ -1,4 +1,4 @@
-/** Creates small pieces of video and sound for tests, with real H.264 headers for any size of the picture. */
+/** Small pieces of video and sound for tests, with real H.264 headers for any size of the picture. */
 import type { FlvTag } from '../flv.ts';
 
 export const KEYFRAME = [0x17, 1];
@@ -6,7 +6,6 @@ export const FRAME = [0x27, 1];
 export const SOUND = [0xaf, 1];
 export const SOUND_HEADER = Uint8Array.of(0xaf, 0, 0x11, 0x90);
 
-/** Returns `length` bytes that begin with `start`. */
 export function body(start: readonly number[], length = 40): Uint8Array {
   const bytes = new Uint8Array(length);
   bytes.set(start);
@@ -21,13 +20,12 @@ export function tag(kind: FlvTag['kind'], timestamp: number, payload: Uint8Array
   return { kind, timestamp, payload };
 }
 
-/** Returns the header that an encoder sends for pictures of this size. */
 export function videoHeader(width: number, height: number): Uint8Array {
   const sps = bytesOf(`01100111 ${spsBits(width, height)}`);
   return Uint8Array.of(0x17, 0, 0, 0, 0, 1, 66, 0, 31, 0xff, 0xe1, 0, sps.length, ...sps);
 }
 
-/** Writes the part of an H.264 header that tells the size of the picture, as a text of zeros and ones. */
+/** As a text of zeros and ones. */
 function spsBits(width: number, height: number): string {
   const blocks = [width, height].map((side) => Math.ceil(side / 16));
   const crop = [width, height].map((side, at) => ((blocks[at] ?? 0) * 16 - side) / 2);
@@ -37,7 +35,7 @@ function spsBits(width: number, height: number): string {
   return `01000010 00000000 00011111 1 1 ${golomb(2)} ${golomb(1)} 0 ${size} 1 1 ${golomb(right)} 1 ${golomb(bottom)} 0 1`;
 }
 
-/** Writes a number in the code that H.264 headers use (Exp-Golomb), as a text of zeros and ones. */
+/** The code in which H.264 headers write numbers (Exp-Golomb), as a text of zeros and ones. */
 export function golomb(value: number): string {
   const binary = (value + 1).toString(2);
   return '0'.repeat(binary.length - 1) + binary;
