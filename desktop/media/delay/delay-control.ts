@@ -114,7 +114,7 @@ export class StreamDelay implements DelayControl {
     return this.#hasBeenDelayed;
   }
 
-  /** A program with several audio tracks can't be delayed. */
+  /** Whether several audio tracks are on air. Such a program can't be delayed. */
   get #isSplit(): boolean {
     return this.world.multitrack && this.#isOnAir && this.engine.fanoutAudioTrackCount() > 1;
   }

@@ -51,7 +51,7 @@ export class DelayForward implements DelayHost {
   /** After a reconnect, false until OBS has sent a key frame. */
   #isJoined = false;
   #soundSince: number | undefined;
-  /** The program has no H.264 picture, which a delay needs, so it goes out without a delay. */
+  /** True for a program without an H.264 picture. It can't be delayed, so it goes out at once. */
   #passesBy = false;
   #canvas: CompositeCanvas | undefined;
   readonly #pictureKnown: Promise<void>;

@@ -24,7 +24,7 @@ export interface CloudRelayWorld {
   /** Starts all streams again, through the relay. Returns false if nothing is on air. */
   readonly restartBroadcast: () => boolean;
   readonly isPlayingOut: () => boolean;
-  /** The current relay takes no data at the moment, and may have failed. */
+  /** Whether the current relay takes no data at the moment. It may have failed. */
   readonly isStandingStill: () => boolean;
   /** While the owner is signed out, this PC doesn't learn that the broadcast was ended on another device. */
   readonly isOwnerSignedIn: () => boolean;

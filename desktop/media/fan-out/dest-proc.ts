@@ -59,7 +59,7 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
   #retryCount = 0;
   /** The end of ffmpeg's log, without its progress reports. */
   #logTail = '';
-  /** The studio's separate audio tracks didn't arrive, so the destination gets the full mix. */
+  /** True after the studio's separate audio tracks didn't arrive. The destination then gets the full mix. */
   #isWithoutTracks = false;
 
   constructor(
@@ -78,12 +78,12 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
     return this.#ffmpeg?.pid !== undefined;
   }
 
-  /** The app has data for the destination, but the destination has taken none for some seconds. */
+  /** Whether the app has data for the destination, but the destination has taken none for some seconds. */
   get isStandingStill(): boolean {
     return this.isRunning && this.#watch?.isStandingStill === true;
   }
 
-  /** No new ffmpeg starts for a destination that was stopped. */
+  /** True once the app has stopped sending for good, so that no new ffmpeg starts. */
   get isStopped(): boolean {
     return this.#isStopped;
   }
@@ -188,7 +188,7 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
     if (isNews) this.emit('change');
   }
 
-  /** Separate audio tracks go from the studio to ffmpeg, past the app, which then looks at the program itself. */
+  /** Whether ffmpeg still gets data. The app can't see separate audio tracks, so it then looks at the program. */
   #isFlowing(inputUrl: string, programUrl: string): boolean {
     const input = this.world.publishAt(inputUrl) ?? this.world.publishAt(programUrl);
     return input !== undefined && !input.isSilent;
