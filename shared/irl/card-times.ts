@@ -20,7 +20,7 @@ export function otherSizeSec(hasEnded: boolean, graceSec: number): number {
   return hasEnded ? 0 : Math.min(SHORT_WAIT_SEC, graceSec);
 }
 
-/** When a broadcast without any source is over. `graceSec` is the time that the streamer grants a lost source. */
+/** After how many seconds a broadcast without any source is over. The streamer grants a lost source `graceSec`. */
 export function cardSec(loss: Loss, graceSec: number, isGoLiveOrdered: boolean): number {
   if (loss === 'turned off') return 0;
   return loss === 'lost' || isGoLiveOrdered ? graceSec : Math.min(SHORT_WAIT_SEC, graceSec);

@@ -59,8 +59,8 @@ export class SourceSwitcher {
   readonly #card: CardLoop;
   readonly #sources = new Map<string, Source>();
   /**
-   * The source on air has reset its clock or changed the size of its picture. Viewers get nothing from it until its
-   * next key frame, or for longer if the program can't change to the new size.
+   * True after the source on air has reset its clock or changed the size of its picture. Viewers get nothing from it
+   * until its next key frame, or for longer if the program can't change to the new size.
    */
   #isInterrupted = false;
   #fbTags: readonly FlvTag[];
