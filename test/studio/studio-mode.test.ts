@@ -36,9 +36,10 @@ test("in OBS's studio mode viewers see at once when a page hides a source or cho
   await stop();
 });
 
-test("after a crash viewers don't see sources that the streamer had only prepared in OBS's studio mode", async () => {
+test("after two crashes viewers don't see sources that the streamer had only prepared in OBS's studio mode", async () => {
   const { sink, start } = await startScenes([sceneOf(1, [plain('below', 'green'), plain('prepared', 'red', 2)])]);
-  const { ask, handle } = await start();
+  let studio = await start();
+  const { ask } = studio;
   const item = { sceneName: 'VeskStream-1' };
   const { sceneItemId } = await ask('GetSceneItemId', { ...item, sourceName: 's1-prepared' });
   await ask('SetSceneItemEnabled', { ...item, sceneItemId, sceneItemEnabled: false });
@@ -47,15 +48,26 @@ test("after a crash viewers don't see sources that the streamer had only prepare
   const { color } = plain('new', 'blue').nativeSettings;
   const inputSettings = { color, width: 1920, height: 1080 };
   await ask('CreateInput', { ...item, inputName: 'New', inputKind: 'color_source_v3', inputSettings });
-  // OBS gets its scenes from the service when it starts again, so the service must first have stored the changed scene.
-  await sleep(5000);
-  handle.obs.kill('SIGKILL');
-  await handle.stop();
-  const next = await start({ goesOn: true });
-  await eventually(async () => expect(await next.ask('GetStudioModeEnabled')).toEqual({ studioModeEnabled: true }));
-  await eventually(async () => expect((await frameAt(sink))?.at(0.5, 0.5)).toBe('green'), SOON);
-  expect(await next.ask('GetSceneItemList', item)).toMatchObject({ sceneItems: { length: 3 } });
-  await next.stop();
+  const isSeen = (colour: Colour) =>
+    eventually(async () => expect((await frameAt(sink))?.at(0.5, 0.5)).toBe(colour), SOON);
+  for (let crash = 0; crash < 2; crash += 1) {
+    // OBS gets its scenes from the service when it starts again, so the service must first have stored the changed scene.
+    await sleep(5000);
+    studio.handle.obs.kill('SIGKILL');
+    await studio.handle.stop();
+    studio = await start({ goesOn: true });
+    const isReady = async () => {
+      expect(await studio.ask('GetStudioModeEnabled')).toEqual({ studioModeEnabled: true });
+      const sceneItems = [true, true, true].map((sceneItemEnabled) => ({ sceneItemEnabled }));
+      expect(await studio.ask('GetSceneItemList', item)).toMatchObject({ sceneItems });
+    };
+    await eventually(isReady);
+    await sleep(1000);
+    await isSeen('green');
+  }
+  await studio.ask('TriggerStudioModeTransition');
+  await isSeen('blue');
+  await studio.stop();
 });
 
 test("after a crash viewers see a source where it was, though the streamer had moved and covered it in OBS's studio mode", async () => {
