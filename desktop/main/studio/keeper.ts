@@ -77,7 +77,7 @@ export function createKeeper(world: KeeperWorld): Keeper {
   const { streaming, wish, quitting } = world;
   let launching: Launch | undefined;
   let isTurnedOff = false;
-  let isMissed = false;
+  let isPostponed = false;
   let isLookDue = false;
   /** No studio starts while requests to end it wait for their turn: it would be ended at once. */
   let endsDue = 0;
@@ -85,7 +85,7 @@ export function createKeeper(world: KeeperWorld): Keeper {
   const obs = createStudioObs(world, {
     began(studio) {
       isTurnedOff = false;
-      isMissed = false;
+      isPostponed = false;
       world.began(studio);
     },
     gone: (studio) =>
@@ -105,7 +105,7 @@ export function createKeeper(world: KeeperWorld): Keeper {
     studioVideo: running()?.video,
     obsAtLaunch: world.obsAtLaunch(),
     isTurnedOff,
-    isMissed,
+    isPostponed,
   });
 
   /** While `run` starts the studio, new requests for a studio join this start and begin no second start. */
@@ -119,7 +119,7 @@ export function createKeeper(world: KeeperWorld): Keeper {
   };
   const join = (launch: Launch, goLive: GoLive) => {
     launch.join(goLive);
-    if (launch.isUnderWay) streaming.setBroadcastIntent(true);
+    if (launch.hasBegun) streaming.setBroadcastIntent(true);
   };
   const isStarting = () => launching?.canBeJoined === true;
 
@@ -130,8 +130,8 @@ export function createKeeper(world: KeeperWorld): Keeper {
       if (answer.ok) return;
       console.error(`[studio] OBS could not be started again: ${answer.error}`);
       if (streaming.shadow.isGoLiveOrdered) tellLost(launch, answer.error);
-      isMissed = true;
-      leaveWithout();
+      isPostponed = true;
+      giveUp();
     });
 
   const tellLost = ({ signal }: Launch, error: string) => {
@@ -139,7 +139,7 @@ export function createKeeper(world: KeeperWorld): Keeper {
   };
 
   /** Otherwise the streamer's Go Live would put the studio on air as soon as it starts the next time. */
-  const leaveWithout = () => {
+  const giveUp = () => {
     streaming.setBroadcastIntent(false);
     streaming.setStudioActive(false);
   };
@@ -157,7 +157,7 @@ export function createKeeper(world: KeeperWorld): Keeper {
     const studio = running();
     if (studio) return isGoLive ? obs.putOnAir(studio, launch) : launch.end({ ok: true, already: true });
     if (isTaken(streaming, launch)) {
-      isMissed ||= launch.isWarm;
+      isPostponed ||= launch.isWarm;
       return launch.end(refusal(BROADCAST_RUNS));
     }
     const answer = await obs.start(launch);
@@ -166,7 +166,7 @@ export function createKeeper(world: KeeperWorld): Keeper {
       streaming.setBroadcastIntent(true);
       return { ok: true };
     }
-    leaveWithout();
+    giveUp();
     return answer;
   };
 
@@ -218,8 +218,8 @@ export function createKeeper(world: KeeperWorld): Keeper {
     // After a Stop, `streamerObs` isn't "publishing": viewers may still see the delayed rest of the studio's picture.
     const isObsOnAir = streaming.streamerObs === 'publishing' && !streaming.shadow.isGoLiveOrdered;
     if (!isObsOnAir || launching?.isGoLive || !(running() || isStarting())) return;
-    if (!isMissed) console.log(`[studio] the studio ends, since the streamer's OBS goes on air`);
-    isMissed = true;
+    if (!isPostponed) console.log(`[studio] the studio ends, since the streamer's OBS goes on air`);
+    isPostponed = true;
     launching?.callOff();
     look();
   };
@@ -228,7 +228,7 @@ export function createKeeper(world: KeeperWorld): Keeper {
   return {
     running,
     isStarting,
-    isGoLiveWaiting: () => launching?.isGoLive === true && !launching.isUnderWay,
+    isGoLiveWaiting: () => launching?.isGoLive === true && !launching.hasBegun,
     armStudio(options = {}) {
       if (!options.isUnasked) obs.forgetFailures();
       if (launching && isStarting()) {
@@ -245,7 +245,7 @@ export function createKeeper(world: KeeperWorld): Keeper {
       }),
     goLiveWithout: (goLive) =>
       endInTurn(async () => {
-        isMissed = true;
+        isPostponed = true;
         // After another press of Go Live or Stop, the studio may have been started for that press.
         if (goLive.overtaken.aborted) return;
         await obs.endForGood('other-source');
@@ -254,7 +254,7 @@ export function createKeeper(world: KeeperWorld): Keeper {
     ownerChanged() {
       if (!running() && !isStarting()) return;
       void endInTurn(async () => {
-        isMissed = true;
+        isPostponed = true;
         await obs.endForGood('another-account');
       });
     },

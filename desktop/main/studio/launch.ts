@@ -2,8 +2,8 @@
 export class Launch {
   /** Whether the studio was requested without a Go Live. */
   readonly isWarm: boolean;
-  /** Whether the start no longer waits for its turn. The media process then hears of a new Go Live at once. */
-  isUnderWay: boolean;
+  /** Whether the media process already knows of this start. It then hears of a new Go Live at once. */
+  hasBegun: boolean;
   #isOver = false;
   readonly #controller = new AbortController();
   #goLive: GoLive | undefined;
@@ -21,7 +21,7 @@ export class Launch {
     this.isWarm = !goLive;
     this.isUnasked = isUnasked;
     this.goesOn = goesOn;
-    this.isUnderWay = goesOn;
+    this.hasBegun = goesOn;
   }
 
   /** Aborted when this start of the studio is cancelled. */

@@ -15,7 +15,7 @@ const QUIET: Situation = {
   isObsSending: false,
   obsAtLaunch: true,
   isTurnedOff: false,
-  isMissed: false,
+  isPostponed: false,
 };
 const UP = { studioVideo: HD };
 const ON_AIR = { ...UP, isOnAir: true, isGoLiveOrdered: true };
@@ -31,10 +31,14 @@ test.each<[string, Partial<Situation>, string]>([
     { isDesired: true, isGoLiveOrdered: true },
     'none',
   ],
-  ['the streamer’s OBS, for which the studio had ended, is gone', { isMissed: true }, 'arm'],
-  ['the broadcast of an OBS that still sends was stopped', { isMissed: true, ...STOPPED_OBS }, 'none'],
-  ['the broadcast was stopped after OBS had crashed', { isMissed: true, ...STOPPED_OBS, isObsSending: false }, 'arm'],
-  ['the studio is missed, but was turned off by the streamer', { isMissed: true, isTurnedOff: true }, 'none'],
+  ['the streamer’s OBS, for which the studio had ended, is gone', { isPostponed: true }, 'arm'],
+  ['the broadcast of an OBS that still sends was stopped', { isPostponed: true, ...STOPPED_OBS }, 'none'],
+  [
+    'the broadcast was stopped after OBS had crashed',
+    { isPostponed: true, ...STOPPED_OBS, isObsSending: false },
+    'arm',
+  ],
+  ['the studio was postponed, but was turned off by the streamer', { isPostponed: true, isTurnedOff: true }, 'none'],
   ['a warm studio for previews', UP, 'none'],
   ["the streamer's OBS goes on air beside a warm studio", { ...UP, ...OWN_OBS, isDesired: true }, 'stop streamer-obs'],
   ["the streamer's OBS joins a studio on air", { ...ON_AIR, streamerObs: 'publishing' }, 'none'],

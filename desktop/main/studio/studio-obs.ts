@@ -70,7 +70,7 @@ export function createStudioObs(world: StudioObsWorld, tell: Listener) {
 
   /** The studio takes the phone's place only now: without scenes there is no studio, and the phone keeps its place. */
   const begin = (launch: Launch) => {
-    launch.isUnderWay = true;
+    launch.hasBegun = true;
     streaming.setStudioActive(true);
     if (launch.isGoLive) streaming.setBroadcastIntent(true);
   };
@@ -140,7 +140,7 @@ export function createStudioObs(world: StudioObsWorld, tell: Listener) {
     start: startPatiently,
 
     /** Until the pause after a failure is over, the app starts OBS only for a broadcast. */
-    isResting: () => performance.now() < patience.nextUnaskedAt,
+    isResting: () => performance.now() < patience.nextUnaskedTryAt,
     /** A studio that is requested anew starts without a pause. */
     forgetFailures: () => patience.renew(),
 
