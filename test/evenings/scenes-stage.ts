@@ -71,7 +71,7 @@ export function createScenesStage({ isOnDisk }: ScenesStageOptions) {
   const preferences = { readPrefs: () => ({}), writePref: () => undefined };
   const account = createAccount(fetchAsSignedIn, {
     preferences,
-    isBroadcastOn: () => hasObsStarted,
+    isBroadcastUnfinished: () => hasObsStarted,
     onPresence: () => {},
     onGuest: () => {},
     onOwnerChanged: () => {},

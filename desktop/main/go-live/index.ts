@@ -41,7 +41,7 @@ export interface GoLiveWorld {
     | 'shadow'
     | 'isOnAir'
     | 'isBroadcasting'
-    | 'isBroadcastOn'
+    | 'isBroadcastUnfinished'
     | 'snapshot'
     | 'setBroadcastIntent'
     | 'setCloudRelayConfig'
@@ -158,7 +158,7 @@ export function createGoLive(world: GoLiveWorld) {
       // For an account that is known to be a guest, there is no need to wait for the service.
       if (account.isGuestSignedIn()) return refuseGuest();
       const said = words.latest();
-      if (streaming.isBroadcastOn && !account.isOwnerSignedIn()) await soon(account.known());
+      if (streaming.isBroadcastUnfinished && !account.isOwnerSignedIn()) await soon(account.known());
       const isStopped = words.latest() !== said && words.latest().says === 'stop';
       if (isStopped) return refusal('stopped');
       return account.isGuestSignedIn() ? refuseGuest() : start(question);

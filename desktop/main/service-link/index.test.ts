@@ -64,7 +64,7 @@ test('the studio waits at the start for the status of whoever is signed in, also
   const none = () => undefined;
   const account = createAccount(fetchAsSignedIn, {
     preferences: { readPrefs: () => ({ ownerId: 'a' }), writePref: none },
-    isBroadcastOn: () => false,
+    isBroadcastUnfinished: () => false,
     onPresence: none,
     onGuest: none,
     onOwnerChanged: () => serviceLink.ownerChanged(),
