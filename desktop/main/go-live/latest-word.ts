@@ -20,7 +20,10 @@ export interface News {
 /** After a long outage of the network, nobody expects an old Go Live to begin a broadcast. */
 const GO_LIVE_COUNTS_MS = 10 * 60_000;
 
-/** In doubt, a Stop counts as newer and a Go Live doesn't, so that no broadcast begins by mistake. */
+/**
+ * The press may be up to `LAG_MS` older than `after`. In this doubt, a Stop counts as newer and a Go Live doesn't, so
+ * that no broadcast begins by mistake.
+ */
 export function isNewer({ says, after }: News, { at }: Pick<Word, 'at'>): boolean {
   if (says === 'stop') return after >= at;
   return after > at + LAG_MS && performance.now() - after < GO_LIVE_COUNTS_MS;

@@ -7,6 +7,7 @@ const CALM = {
   forceEnd: false,
   live: false,
   userStoppedAt: undefined,
+  mayPrecedeStop: false,
   mayBeWithdrawn: false,
   now: 30_000,
 };
@@ -24,6 +25,7 @@ test.each([
   ['a command during an end for everyone', { forceEnd: true, live: true }, 'wait'],
   ['a command for a PC that is on air', { live: true }, 'skip'],
   ['a command just after a Stop on the PC', { userStoppedAt: 1 }, 'skip'],
+  ['a command that may be older than a Stop on the PC', { userStoppedAt: 0, mayPrecedeStop: true }, 'skip'],
   ['a command half a minute after a Stop on the PC', { userStoppedAt: 0 }, 'start'],
 ])('decides about a Go Live from the phone: %s', (_what, facts, action) => {
   expect(decideRemoteGoLive({ ...CALM, remote, ...facts }).action).toBe(action);

@@ -39,6 +39,8 @@ export interface RemoteFacts {
   readonly live: boolean;
   /** The last Stop on this PC, on the clock of `performance.now`. */
   readonly userStoppedAt: number | undefined;
+  /** Whether the Go Live may be older than the last Stop on this PC, or than the last change of the account. */
+  readonly mayPrecedeStop: boolean;
   /** Whether the status may be outdated, so that the streamer may have withdrawn the Go Live since. */
   readonly mayBeWithdrawn: boolean;
   readonly now: number;
@@ -50,7 +52,7 @@ export interface RemoteVerdict {
 }
 
 export function decideRemoteGoLive(facts: RemoteFacts): RemoteVerdict {
-  const { isHandled, forceEnd, live, userStoppedAt, mayBeWithdrawn, now } = facts;
+  const { isHandled, forceEnd, live, userStoppedAt, mayPrecedeStop, mayBeWithdrawn, now } = facts;
   const { since, setup } = recordOf(facts.remote);
   if (!Number.isFinite(since)) return { action: 'none', reason: 'no_command' };
   if (isHandled) return { action: 'none', reason: 'handled' };
@@ -58,7 +60,7 @@ export function decideRemoteGoLive(facts: RemoteFacts): RemoteVerdict {
   if (forceEnd) return { action: 'wait', reason: 'force_end_pending' };
   if (live) return { action: 'skip', reason: 'already_live' };
   const isJustStopped = userStoppedAt !== undefined && now - userStoppedAt < USER_STOP_GRACE_MS;
-  if (isJustStopped) return { action: 'skip', reason: 'user_stopped_recently' };
+  if (mayPrecedeStop || isJustStopped) return { action: 'skip', reason: 'user_stopped_recently' };
   if (mayBeWithdrawn) return { action: 'wait', reason: 'may_be_withdrawn' };
   return { action: 'start', reason: 'phone_went_live' };
 }
