@@ -26,12 +26,12 @@ export interface Phone {
 export function createPhone({ apiFetch, streaming }: PhoneWorld): Phone {
   let retry: NodeJS.Timeout | undefined;
   /** Aborted when the streamer stops the phone's picture, so that a start that is still under way gives up. */
-  let wish = new AbortController();
+  let stopped = new AbortController();
   let isArmed = false;
 
   const armIrl = async (): Promise<Result<{ already?: true }>> => {
     if (isArmed) return { ok: true, already: true };
-    const { signal } = wish;
+    const { signal } = stopped;
     const { data } = await apiFetch('/api/streaming/relay/studio-key');
     const answer = recordOf(data);
     const host = filledText(answer.host);
@@ -44,7 +44,7 @@ export function createPhone({ apiFetch, streaming }: PhoneWorld): Phone {
   };
 
   const autoArmIrl = async (): Promise<void> => {
-    const { signal } = wish;
+    const { signal } = stopped;
     const { ok } = await armIrl();
     if (!ok && !signal.aborted) retry = setTimeout(() => void autoArmIrl(), RETRY_MS).unref();
   };
@@ -60,8 +60,8 @@ export function createPhone({ apiFetch, streaming }: PhoneWorld): Phone {
     handlers: {
       'irl.start': armIrl,
       'irl.stop': async () => {
-        wish.abort();
-        wish = new AbortController();
+        stopped.abort();
+        stopped = new AbortController();
         clearTimeout(retry);
         isArmed = false;
         streaming.stopIrl();
