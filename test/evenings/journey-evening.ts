@@ -9,8 +9,8 @@ import { FRAME_MS, type Origin } from './sources.ts';
 import { createStage, phoneUrlOf, PLATFORMS, type Stage } from './stage.ts';
 import { Viewers } from './viewers.ts';
 
-/** After this time without a new picture, a platform counts as off air. */
-const OFF_AIR_MS = 10_000;
+/** After this time without a new picture, a platform counts as off air. Some sources send a key frame only every 4 s. */
+const OFF_AIR_MS = 15_000;
 
 const STEPS = {
   'OBS starts': ({ obs }) => obs.startStreaming(),

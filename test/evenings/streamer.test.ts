@@ -34,14 +34,14 @@ test.each<[string, Journey]>([
     'the card once while the phone is in a tunnel',
     {
       steps: [['the phone starts', 5], ['Go Live', 25], ...TUNNEL],
-      seen: [['the phone'], ['the card', 40], ['the phone']],
+      seen: [['the phone'], ['the card', 45], ['the phone']],
     },
   ],
   [
     'the card once while the phone that the studio shows is in a tunnel',
     {
       steps: [['the phone starts', 5], ['the studio starts', 5], ['Go Live', 25], ...TUNNEL],
-      seen: [['the studio'], ['the card', 40], ['the studio']],
+      seen: [['the studio'], ['the card', 45], ['the studio']],
     },
   ],
   [
