@@ -54,7 +54,7 @@ export function createBuilder(world: BuilderWorld) {
 
   /** `sceneNow` is called only when the build starts, so that overlays shown or hidden just before are included. */
   const apply = async (sceneId: number, sceneNow: () => Scene, fromModel: boolean, leftOut = NOTHING) => {
-    const signal = inObs.collection();
+    const signal = inObs.collectionLeft();
     const isHome = !inObs.isAway();
     try {
       await changing(async () => {
@@ -72,8 +72,8 @@ export function createBuilder(world: BuilderWorld) {
     }
   };
 
-  /** Also true if OBS has the scene, but the app doesn't know what it contains there. */
-  const isObsOwn = async (sceneId: number, scene: Scene) => {
+  /** True if the scene can be edited only in OBS, or if OBS has it and the app doesn't know its content there. */
+  const mustStay = async (sceneId: number, scene: Scene) => {
     if (inObs.shown(sceneId)) return inObs.isEditedOnlyInObs(sceneId, scene);
     const { scenes } = await obs.requestScenes();
     return scenes.some(({ name }) => parseManagedSceneId(name) === String(sceneId));
@@ -140,13 +140,12 @@ export function createBuilder(world: BuilderWorld) {
     record,
     setOverlay,
     catchUp,
-    build: (row: SceneRow, fromModel = false) =>
+    build: (row: SceneRow, isMissing = false) =>
       inObs.inTurn(async () => {
-        // OBS lacks the scene (`fromModel`), but other scenes may show the same inputs, so their edits are read first.
-        for (const id of fromModel ? inObs.scenesWith() : [row.id]) await takeInEdits(id);
-        // A scene that can be edited only in OBS is rebuilt only if OBS has lost it (`fromModel`).
-        const isOwn = !fromModel && (await isObsOwn(row.id, service.withEdits(row)));
-        await apply(row.id, () => service.withEdits(row), !isOwn);
+        // Other scenes may show the same inputs as a scene that OBS lacks, so their edits are read first.
+        for (const id of isMissing ? inObs.sceneIds() : [row.id]) await takeInEdits(id);
+        const fromModel = isMissing || !(await mustStay(row.id, service.withEdits(row)));
+        await apply(row.id, () => service.withEdits(row), fromModel);
       }),
     /** A scene that OBS has kept from an earlier run counts as just built if it equals the service's scene. */
     adopt: (row: SceneRow) =>

@@ -40,7 +40,7 @@ export function createScenesInObs() {
   /** The scene collection that holds the service's scenes. */
   const home = newCollection();
   let { scenes, gone, devices } = home;
-  let opened = new AbortController();
+  let leaving = new AbortController();
   let onReturn = () => {};
   /** The name may be that of an input or of a group. */
   const scenesSeenWith = (name: unknown) => {
@@ -81,7 +81,7 @@ export function createScenesInObs() {
     /** OBS begins to open another scene collection, in which no half-built scene may end up. */
     leave(): void {
       ({ scenes, gone, devices } = newCollection());
-      opened.abort();
+      leaving.abort();
     },
     /**
      * Called when OBS has opened a scene collection. Unless it is the collection with the service's scenes (`isHome`),
@@ -89,11 +89,11 @@ export function createScenesInObs() {
      */
     enter({ isHome }: { readonly isHome: boolean }): void {
       ({ scenes, gone, devices } = isHome ? home : newCollection());
-      opened = new AbortController();
+      leaving = new AbortController();
       if (isHome) onReturn();
     },
-    /** Aborted once OBS leaves the present scene collection. */
-    collection: () => opened.signal,
+    /** Aborted once OBS leaves the scene collection that it has open now. */
+    collectionLeft: () => leaving.signal,
     isAway: () => scenes !== home.scenes,
     whenHome: (run: () => void) => void (onReturn = run),
     rename(before: string, inputName: string): void {
@@ -108,8 +108,9 @@ export function createScenesInObs() {
       if (isThere) gone.delete(sceneId);
       else gone.add(sceneId);
     },
+    sceneIds: (): readonly number[] => [...scenes.keys()],
     /** All scenes if the input is new, because any of them may contain it. */
-    scenesWith(inputName?: unknown): readonly number[] {
+    scenesThatMayShow(inputName: unknown): readonly number[] {
       const having = scenesSeenWith(inputName);
       return having.length > 0 ? having : [...scenes.keys()];
     },
