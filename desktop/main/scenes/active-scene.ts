@@ -7,7 +7,7 @@ const LONGEST_WAIT_MS = 1000;
 
 export type ActivateScene = ReturnType<typeof createActivateScene>;
 
-export const soon = (telling: Promise<unknown>) => Promise.race([telling, sleep(LONGEST_WAIT_MS)]);
+export const forAtMostASecond = (telling: Promise<unknown>) => Promise.race([telling, sleep(LONGEST_WAIT_MS)]);
 
 export function createActivateScene(service: Pick<ServiceScenes, 'activate'>) {
   let latest = 0;
@@ -18,7 +18,7 @@ export function createActivateScene(service: Pick<ServiceScenes, 'activate'>) {
   return async (sceneId: number, show: () => Promise<boolean>, building?: Promise<unknown>): Promise<boolean> => {
     const turn = ++latest;
     const built = building?.catch(() => undefined);
-    await soon(Promise.all([service.activate(sceneId), built]));
+    await forAtMostASecond(Promise.all([service.activate(sceneId), built]));
     return turn === latest && show();
   };
 }

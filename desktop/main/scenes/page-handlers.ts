@@ -2,7 +2,7 @@
 import type { BridgeHandlers } from '#protocol/bridge.ts';
 import { finiteNumber } from '#shared/outside-data.ts';
 import { answering } from '../bridge/answers.ts';
-import { type ActivateScene, soon } from './active-scene.ts';
+import { type ActivateScene, forAtMostASecond } from './active-scene.ts';
 import { visibility } from './changes.ts';
 import type { FollowedScenes } from './followed-scenes.ts';
 import type { MissedPresses } from './missed-presses.ts';
@@ -51,7 +51,7 @@ export function pageHandlers({ running, ofAccount }: PageHandlersWorld) {
       const telling = service.press(sceneId, visibility(overlay.sourceId, overlay.visible));
       const studio = running();
       if (!studio) missed.add(overlay);
-      await Promise.all([soon(telling), studio?.setOverlay(overlay)]);
+      await Promise.all([forAtMostASecond(telling), studio?.setOverlay(overlay)]);
       return { ok: true as const, applied: studio !== undefined };
     }),
   } satisfies Partial<BridgeHandlers>;

@@ -201,7 +201,7 @@ export function createServiceScenes(apiFetch: ApiFetch) {
      * late request would undo a newer choice.
      */
     activate(id: number): Promise<void> {
-      const wish: { readonly id: number; toldAt?: number } = { id };
+      const wish: NonNullable<typeof wanted> = { id };
       wanted = wish;
       return activating(async () => {
         while (wanted === wish && wish.toldAt === undefined) {
