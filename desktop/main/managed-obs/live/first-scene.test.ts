@@ -4,7 +4,7 @@ import { chooseFirstScene } from './first-scene.ts';
 beforeEach(() => void vi.spyOn(console, 'warn').mockReturnValue());
 
 const scenes = ['Pause', 'Game', 'Break'];
-const seen = ['Break', 'Gone', 'Game', 'Pause'];
+const earlier = ['Break', 'Gone', 'Game', 'Pause'];
 
 test.each<[string, Readonly<Record<string, number>>, Partial<Parameters<typeof chooseFirstScene>[0]>, string]>([
   ['OBS has never died', {}, {}, 'Break'],
@@ -12,12 +12,12 @@ test.each<[string, Readonly<Record<string, number>>, Partial<Parameters<typeof c
   ['OBS keeps dying of the expected scene', { Break: 2 }, {}, 'Game'],
   ['OBS has died of the scene before, too', { Break: 3, Game: 1 }, {}, 'Break'],
   ['OBS dies much more often of the expected scene than of the scene before', { Break: 4, Game: 1 }, {}, 'Game'],
-  ['viewers are waiting and have seen no other scene', { Break: 9 }, { seen: [] }, 'Break'],
-  ['nobody is waiting, but OBS may have died by chance', { Break: 3 }, { seen: [], goesOn: false }, 'Break'],
-  ['nobody is waiting', { Break: 4 }, { seen: [], goesOn: false }, 'Pause'],
-  ['nobody is waiting, and OBS dies of two scenes', { Break: 4, Pause: 4 }, { seen: [], goesOn: false }, 'Game'],
+  ['viewers are waiting and have seen no other scene', { Break: 9 }, { earlier: [] }, 'Break'],
+  ['nobody is waiting, but OBS may have died by chance', { Break: 3 }, { earlier: [], goesOn: false }, 'Break'],
+  ['nobody is waiting', { Break: 4 }, { earlier: [], goesOn: false }, 'Pause'],
+  ['nobody is waiting, and OBS dies of two scenes', { Break: 4, Pause: 4 }, { earlier: [], goesOn: false }, 'Game'],
 ])('OBS starts with the right scene if %s', (_what, deaths, facts, expected) => {
-  const known = { expected: 'Break', seen, scenes, deaths: new Map(Object.entries(deaths)), goesOn: true };
+  const known = { expected: 'Break', earlier, scenes, deaths: new Map(Object.entries(deaths)), goesOn: true };
   expect(chooseFirstScene({ ...known, ...facts })).toBe(expected);
 });
 
@@ -27,7 +27,7 @@ test.each([
 ])('an OBS that dies %s shows the expected scene as often as it can', (_what, deadly, expected) => {
   const deaths = new Map([['Break', 1]]);
   const started = expected.map(() => {
-    const scene = chooseFirstScene({ expected: 'Break', seen, scenes, deaths, goesOn: true }) ?? '';
+    const scene = chooseFirstScene({ expected: 'Break', earlier, scenes, deaths, goesOn: true }) ?? '';
     if (deadly.length > 1 || deadly.includes(scene)) deaths.set(scene, 1 + (deaths.get(scene) ?? 0));
     return scene;
   });

@@ -6,7 +6,7 @@ import type { OldNames } from '../scene-build/old-names.ts';
 
 type Obs = Pick<ObsClient, 'request'>;
 
-export interface SoundOptions extends RetryOptions {
+export interface TurnDownOptions extends RetryOptions {
   readonly former: OldNames;
   readonly timeoutMs: number;
 }
@@ -81,7 +81,7 @@ export class PutAway {
   }
 
   /** Called before anybody hears the restarted OBS. */
-  async turnDown(obs: Obs, { former, timeoutMs, ...options }: SoundOptions): Promise<void> {
+  async turnDown(obs: Obs, { former, timeoutMs, ...options }: TurnDownOptions): Promise<void> {
     const isFinal = (error: unknown) => error instanceof ObsRefusal;
     const all = new Map(this.#sound);
     for (const [inputName, before] of former) {
