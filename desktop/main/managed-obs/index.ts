@@ -147,7 +147,7 @@ export function createManagedObs(world: ManagedObsWorld) {
   const portrait: PortraitStudio = {
     async plan(wish) {
       const { physicalBaseDir: landscapeBaseDir } = await install();
-      const { list: scenes } = await readScenes(apiFetch);
+      const { serviceScenes: scenes } = await readScenes(apiFetch);
       return planSecondInstance({ ...wish, scenes, landscapePublishUrl: publishUrl, landscapeBaseDir });
     },
     async launch(plan, password) {

@@ -80,11 +80,11 @@ export function createScenes(world: ScenesWorld) {
       hotkeys.apply();
     },
     /** Adds the edits made on this PC that the service may not know yet to the scenes with which the studio starts. */
-    withEdits({ list: told, activeId, askedAt }: Parameters<WithEdits>[0]) {
+    withEdits({ serviceScenes: told, activeId, askedAt }: Parameters<WithEdits>[0]) {
       const { service, missed } = ofAccount;
-      const list = told.map((row) => ({ ...row, scene: service.withEdits({ ...row, askedAt }) }));
-      missed.follow({ list });
-      return { list, activeId: service.activeId(activeId, askedAt), askedAt };
+      const serviceScenes = told.map((row) => ({ ...row, scene: service.withEdits({ ...row, askedAt }) }));
+      missed.follow({ serviceScenes });
+      return { serviceScenes, activeId: service.activeId(activeId, askedAt), askedAt };
     },
     ownerChanged({ before, now }) {
       ofOthers.set(before, ofAccount);

@@ -18,10 +18,10 @@ export function createMissedPresses() {
     remove: (overlay: Overlay) => void presses.delete(keyOf(overlay)),
     has: (place: Omit<Overlay, 'visible'>) => presses.has(keyOf(place)),
     all: () => [...presses.values()],
-    /** What the service's `list` says counts, because the streamer may have pressed again on another device. */
-    follow({ list }: Pick<ReturnType<WithEdits>, 'list'>): void {
+    /** What the service says counts, because the streamer may have pressed again on another device. */
+    follow({ serviceScenes }: Pick<ReturnType<WithEdits>, 'serviceScenes'>): void {
       for (const [key, overlay] of presses) {
-        const row = list.find(({ id }) => id === overlay.sceneId);
+        const row = serviceScenes.find(({ id }) => id === overlay.sceneId);
         const source = listOf(row?.scene.sources).find((each) => isRecord(each) && each.id === overlay.sourceId);
         if (isRecord(source)) presses.set(key, { ...overlay, visible: source.visible !== false });
         else presses.delete(key);

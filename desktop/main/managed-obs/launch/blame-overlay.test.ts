@@ -36,12 +36,13 @@ test.each([
     ],
     ['new', 'changed', 'shown', 'game'],
   ],
-])('when OBS hangs while it loads its scenes, %s', (_which, before, list, expected) => {
+])('when OBS hangs while it loads its scenes, %s', (_which, before, serviceScenes, expected) => {
   vi.spyOn(console, 'warn').mockReturnValue();
   const hangs = new HangRecovery();
   if (before) hangs.startWentWell(before);
   const nextRun = new HangRecovery();
   nextRun.seedQuarantine([], JSON.parse(JSON.stringify(hangs.known ?? null)));
-  for (const _hang of expected) blameAnOverlay({ list, activeId: 1, baseUrl: '', hangs: nextRun, isLoading: true });
+  for (const _hang of expected)
+    blameAnOverlay({ serviceScenes, activeId: 1, baseUrl: '', hangs: nextRun, isLoading: true });
   expect(nextRun.getQuarantinedSources().map(({ sourceId }) => sourceId)).toEqual(expected);
 });

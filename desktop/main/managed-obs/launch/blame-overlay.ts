@@ -5,7 +5,7 @@ import type { HangRecovery } from '../scene-build/hang-recovery.ts';
 import { riskiestOverlayId } from '../scene-build/obs-scene-ops.ts';
 import type { SceneLike, ToldScenes } from '../service-reads.ts';
 
-interface Hanging extends Pick<ToldScenes, 'list' | 'activeId'> {
+interface Hanging extends Pick<ToldScenes, 'serviceScenes' | 'activeId'> {
   readonly baseUrl: string;
   readonly hangs: HangRecovery;
   /** Whether OBS hung while it loaded all scenes, and not while it switched to the active scene. */
@@ -13,8 +13,8 @@ interface Hanging extends Pick<ToldScenes, 'list' | 'activeId'> {
 }
 
 /** Suspects new sources first, then sources with new settings, and then sources with which OBS has started well. */
-export function blameAnOverlay({ list, activeId, baseUrl, hangs, isLoading = false }: Hanging): void {
-  const active = list.find(({ id }) => id === activeId);
+export function blameAnOverlay({ serviceScenes, activeId, baseUrl, hangs, isLoading = false }: Hanging): void {
+  const active = serviceScenes.find(({ id }) => id === activeId);
   if (!active) return;
   const triedAgain = hangs.triedAgain(active.id);
   if (triedAgain) return void hangs.noteHang(active.id, triedAgain.sourceId, triedAgain.kind);
@@ -24,7 +24,7 @@ export function blameAnOverlay({ list, activeId, baseUrl, hangs, isLoading = fal
     const source = sources.find(({ id }) => id === sourceId);
     return source && { sceneId, source };
   };
-  const scenes = isLoading ? [active, ...list.filter((row) => row !== active)] : [active];
+  const scenes = isLoading ? [active, ...serviceScenes.filter((row) => row !== active)] : [active];
   const riskiestOf = (news: 'added' | 'changed') =>
     scenes
       .map((row) => {
