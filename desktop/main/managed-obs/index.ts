@@ -27,7 +27,7 @@ import { LastShow } from './live/last-show.ts';
 import { HangRecovery } from './scene-build/hang-recovery.ts';
 import { readScenes, readStudioUrl, type WithEdits } from './service-reads.ts';
 
-export { isSameKind, unlessRefused } from './scene-build/build-scene.ts';
+export { isSameKind } from './scene-build/build-scene.ts';
 export {
   compileForObs,
   currentInputNames,
@@ -37,7 +37,7 @@ export {
 } from './scene-build/compile-for-obs.ts';
 export type { HangRecovery, QuarantineEntry } from './scene-build/hang-recovery.ts';
 export type { StudioHandle } from './launch/studio-handle.ts';
-export type { ObsEvent } from './connection/obs-client.ts';
+export { type ObsEvent, unlessRefused } from './connection/obs-client.ts';
 export { hasObsFailed, isLaunchArmDeadlock, shouldArmObsAtLaunch, shouldRetryLaunchArm } from './launch/at-launch.ts';
 export { multicanvasEnabledFor, shouldArmPortrait } from './launch/multicanvas-plan.ts';
 export type { PortraitHandle } from './launch/portrait-instance.ts';

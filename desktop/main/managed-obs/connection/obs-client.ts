@@ -38,13 +38,17 @@ export class ObsRefusal extends Error {
   }
 }
 
+export function unlessRefused(error: unknown): undefined {
+  if (!(error instanceof ObsRefusal)) throw error;
+}
+
 /** An OBS other than the app's own answers on the port of the remote control. */
 export class ForeignAnswer extends Error {}
 
 const OP = { hello: 0, identify: 1, identified: 2, event: 5, request: 6, response: 7 };
 
 /** All events but OBS's very frequent ones, of which only `ITEM_TRANSFORMS` tells that the streamer drags an item. */
-const ALL_EVENTS = 0x7ff;
+const USUAL_EVENTS = 0x7ff;
 const ITEM_TRANSFORMS = 1 << 19;
 
 const WRONG_PASSWORD = 4009;
@@ -102,7 +106,7 @@ export function connectObs({ port, password, signal }: ObsAddress): Promise<ObsC
       if (op === OP.hello) {
         const authentication = answerChallenge(d, password);
         if (!authentication) return end(new ForeignAnswer('Another OBS answers: it asks for no password'));
-        send(OP.identify, { rpcVersion: 1, authentication, eventSubscriptions: ALL_EVENTS | ITEM_TRANSFORMS });
+        send(OP.identify, { rpcVersion: 1, authentication, eventSubscriptions: USUAL_EVENTS | ITEM_TRANSFORMS });
       } else if (op === OP.identified) {
         resolve(client);
       } else if (op === OP.event) {

@@ -7,12 +7,12 @@ import { slug } from '#shared/obs-import/slug.ts';
 import { isRecord, recordOf } from '#shared/outside-data.ts';
 import { isLiveManaged } from '#shared/scene-schema/scene-marks.ts';
 import type { Scene } from '#shared/scene-schema/scene.ts';
-import type { ObsClient, ObsData } from '../connection/obs-client.ts';
+import { type ObsClient, type ObsData, unlessRefused } from '../connection/obs-client.ts';
 import { call, obsCanvas } from '../connection/requests.ts';
 import type { LastShow } from '../live/last-show.ts';
 import { endStudioMode } from '../live/scenes.ts';
 import type { StudioSound } from '../output/studio-sound.ts';
-import { buildScene, type ItemIds, unlessRefused } from '../scene-build/build-scene.ts';
+import { buildScene, type ItemIds } from '../scene-build/build-scene.ts';
 import {
   compileForObs,
   currentInputNames,

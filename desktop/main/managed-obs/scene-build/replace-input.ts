@@ -31,13 +31,13 @@ export async function isInOtherScenes(inputName: string, builtScene: string, ask
   return false;
 }
 
-/** The input stays in groups. Returns its places in the scenes other than `rebuiltScene`. */
-export async function takeOutOfAllScenes(inputName: string, rebuiltScene: string, ask: Ask): Promise<Place[]> {
+/** The input stays in groups. Returns its places in the scenes other than `builtScene`. */
+export async function takeOutOfAllScenes(inputName: string, builtScene: string, ask: Ask): Promise<Place[]> {
   const places = (await placesInAllScenes(ask)).filter((item) => item.inputName === inputName);
   for (const { sceneName, id } of places) await ask('RemoveSceneItem', { sceneName, sceneItemId: id });
   await freeName(inputName, ask);
   console.log(`[studio] ${inputName} is replaced by a new input, because its kind has changed`);
-  return places.filter(({ sceneName }) => sceneName !== rebuiltScene);
+  return places.filter(({ sceneName }) => sceneName !== builtScene);
 }
 
 /** Renames the old input, because OBS deletes it only some frames later, or keeps it while a group still holds it. */
