@@ -31,6 +31,7 @@ async function nextFree(taken: number, portOfStreamer: number | undefined): Prom
     );
     return port;
   }
+  console.warn(`[studio] no port is free for the remote control of this OBS, so it tries port ${taken} all the same`);
   return taken;
 }
 
