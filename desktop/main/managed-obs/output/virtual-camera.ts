@@ -26,6 +26,7 @@ export async function getVirtualCamStatus(obs: Obs): Promise<VirtualCamResult> {
   );
 }
 
+/** Returns before the camera runs. `switchVirtualCam` waits for it. */
 export async function startVirtualCam(obs: Obs): Promise<VirtualCamResult> {
   if (!obs) return UNKNOWN;
   // Some versions of OBS refuse to start a camera that runs already.
