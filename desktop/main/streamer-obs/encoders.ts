@@ -20,7 +20,7 @@ const CARD_ENCODERS = new Map([
 export const encoderOfSimpleMode = (simpleName: string): string => CARD_ENCODERS.get(simpleName) ?? SOFTWARE_ENCODER;
 
 /** The H.264 encoder of the same card, because not all platforms accept HEVC and AV1. */
-export const cardEncoderForAll = (simpleName: string): string | undefined =>
+export const h264CardEncoder = (simpleName: string): string | undefined =>
   CARD_ENCODERS.get(simpleName.replace(/_(?:hevc|av1)$/, ''));
 
 /** The encoders with which the app can set up a broadcast. Some platforms refuse HEVC and AV1. */

@@ -18,7 +18,7 @@ import { createServiceWatch } from './service-entry.ts';
 export { buildStreamEncoderJson, plainColours } from './broadcast-settings.ts';
 export { canvasInUse } from './collection-text.ts';
 export { countCollections } from './collections.ts';
-export { cardEncoderForAll, SOFTWARE_ENCODER } from './encoders.ts';
+export { h264CardEncoder, SOFTWARE_ENCODER } from './encoders.ts';
 export { obsRoot, obsScenesDir } from './folders.ts';
 export { hasStreamerStartedObs } from './logs.ts';
 export { remoteControlPort } from './remote-control.ts';

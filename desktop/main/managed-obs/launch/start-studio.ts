@@ -15,7 +15,7 @@ import { maskObsLogs } from '../profile/obs-logs.ts';
 import type { SoundWish } from '../profile/recording-settings.ts';
 import { hasVerticalPlugin } from '../profile/vertical-canvas.ts';
 import { lastCanvas } from '../profile/pins.ts';
-import { openOwnCollection } from '../profile/scene-collection.ts';
+import { openAppCollection } from '../profile/scene-collection.ts';
 import type { VideoProfile } from '../profile/video.ts';
 import { formerInputNames, type SceneCompiler } from '../scene-build/compile-for-obs.ts';
 import type { HangRecovery } from '../scene-build/hang-recovery.ts';
@@ -141,7 +141,7 @@ async function launchOnce(launch: PreparedLaunch, isFirst: boolean): Promise<Run
   const { baseDir, physicalBaseDir } = install;
   const hasPlugin = hasVerticalPlugin(baseDir);
   await reapManagedObs([baseDir, physicalBaseDir]);
-  const { port, mark, holdsPassword, prepared, isOurs, first, activeId } = await layFiles(launch, hasPlugin);
+  const { port, mark, holdsPassword, prepared, isOurs, first, activeId } = await prepareObs(launch, hasPlugin);
   throwIfCalledOff(launch);
 
   console.log(
@@ -189,17 +189,16 @@ async function launchOnce(launch: PreparedLaunch, isFirst: boolean): Promise<Run
     await maskObsLogs(baseDir);
     throwIfCalledOff(launch);
     // OBS may hang because of the streamer's own scene collection, so the next start opens the service's scenes.
-    if (prepared.isAway && !isFirst) await openOwnCollection(baseDir).catch(() => undefined);
+    if (prepared.isAway && !isFirst) await openAppCollection(baseDir).catch(() => undefined);
     throw error;
   } finally {
     signal?.removeEventListener('abort', callOff);
   }
 }
 
-async function layFiles(launch: PreparedLaunch, hasPlugin: boolean) {
-  const { install, serviceScenes, lastShow, showStart, password, video, audioSplit, audioMatrix, multicastUrl, flags } =
-    launch;
-  const { baseDir } = install;
+async function prepareObs(launch: PreparedLaunch, hasPlugin: boolean) {
+  const { serviceScenes, lastShow, showStart, password, video, audioSplit, audioMatrix, multicastUrl } = launch;
+  const { baseDir } = launch.install;
   const port = await chooseControlPort(launch.port);
   const canvasBefore = lastCanvas(baseDir);
   const { mark, holdsPassword, lostEncoder } = await prepareProfile({
@@ -210,7 +209,7 @@ async function layFiles(launch: PreparedLaunch, hasPlugin: boolean) {
     audioSplit,
     audioMatrix,
     multicastUrl,
-    showsWindow: flags.showsWindow,
+    showsWindow: launch.flags.showsWindow,
   });
   if (lostEncoder) launch.onLostEncoder?.(lostEncoder);
   const isVertical = launch.wantsVertical && hasPlugin;

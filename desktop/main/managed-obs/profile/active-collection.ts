@@ -70,7 +70,7 @@ export function saveCollection({ path, collection }: SavedCollection): void {
 
 // OBS saves integers that are too large for JavaScript's numbers. The app reads them as texts that begin with a mark.
 
-const MARK = '\\u0000number ';
+const LARGE_NUMBER = '\\u0000number ';
 
 export const parseCollection = (json: string): unknown => parseJson(withLargeNumbersAsText(json));
 export const collectionText = (collection: unknown): string =>
@@ -78,7 +78,7 @@ export const collectionText = (collection: unknown): string =>
 
 function withLargeNumbersAsText(json: string): string {
   return json.replace(/"(?:[^"\\]|\\.)*"|-?\d[\d.eE+-]*/g, (token) =>
-    /^-?\d{16,}$/.test(token) ? `"${MARK}${token}"` : token,
+    /^-?\d{16,}$/.test(token) ? `"${LARGE_NUMBER}${token}"` : token,
   );
 }
 

@@ -8,7 +8,7 @@ import type { CanvasSize } from '../../streamer-obs/index.ts';
 import { collectionText, parseCollection } from './active-collection.ts';
 import { readCanvases, withCanvases } from './canvases.ts';
 import { savedCollections, scenesDir, writeFiles } from './files.ts';
-import { placeOn, scaledBy } from './scale-collection.ts';
+import { fitBetween, scaledBy } from './scale-collection.ts';
 import type { Saved } from './sources-of-obs.ts';
 
 /** Never fails: a scene collection that can't be changed now is scaled at the next start of the studio. */
@@ -37,9 +37,9 @@ export async function fitOwnScenes(
 
 /** Skips a damaged file, because OBS has a backup of it. Throws if the file can't be read or written. */
 async function fitCollection(path: string, before: Saved, canvas: CanvasSize): Promise<void> {
-  if (!placeOn(before, canvas)) return;
+  if (!fitBetween(before, canvas)) return;
   const collection = recordOf(parseCollection(readFileSync(path, 'utf8')));
-  const fit = placeOn(recordOf(collection.resolution ?? before), canvas);
+  const fit = fitBetween(recordOf(collection.resolution ?? before), canvas);
   if (!fit || !Array.isArray(collection.sources)) return;
   // The scene collection itself notes its new size, in the field `resolution`. If the app dies before it has scaled all
   // collections, its next start doesn't scale the finished ones a second time.

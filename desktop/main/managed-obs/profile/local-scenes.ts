@@ -49,6 +49,7 @@ export function resolveLocalObsActiveCollection(
   return { activeFile, activeSlug, activeName: notedName || activeSlug, isNoted: found !== undefined };
 }
 
+/** Unlike `readIni`, finds the setting in any section, and in upper or lower case. */
 function valueOf(ini: string, key: string): string | undefined {
   return new RegExp(`^[ \\t]*${key}[ \\t]*=[ \\t]*(.*?)[ \\t\\r]*$`, 'im').exec(ini)?.[1];
 }

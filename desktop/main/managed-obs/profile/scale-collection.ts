@@ -13,7 +13,7 @@ export interface Fit {
  * Fits a picture of the size `before` into the middle of a picture of the size `now`. Undefined if both sizes are
  * equal, or if the size `before` is unknown.
  */
-export function placeOn(before: Saved, now: CanvasSize): Fit | undefined {
+export function fitBetween(before: Saved, now: CanvasSize): Fit | undefined {
   const [x, y] = [finiteNumber(before.x) || 0, finiteNumber(before.y) || 0];
   if (x <= 0 || y <= 0 || (x === now.x && y === now.y)) return undefined;
   const factor = Math.min(now.x / x, now.y / y);

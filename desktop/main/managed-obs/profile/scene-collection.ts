@@ -117,13 +117,13 @@ export async function writeVerticalCanvasConfig(
 }
 
 /** OBS opens the app's own collection next, even if the streamer has opened another collection in OBS's window. */
-export const openOwnCollection = (baseDir: string): Promise<void> =>
+export const openAppCollection = (baseDir: string): Promise<void> =>
   writeFiles(withActiveCollection(baseDir, COLLECTION, COLLECTION));
 
 /** OBS then starts without scenes, and the app builds them while OBS runs. */
-export async function emptyOwnCollection(baseDir: string): Promise<void> {
+export async function emptyAppCollection(baseDir: string): Promise<void> {
   for (const name of [COLLECTION_FILE, `${COLLECTION_FILE}.bak`]) discard(join(scenesDir(baseDir), name));
-  await openOwnCollection(baseDir);
+  await openAppCollection(baseDir);
 }
 
 /** OBS then begins with an empty scene collection. A file that can't be deleted stays. */
