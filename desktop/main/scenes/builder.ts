@@ -5,7 +5,7 @@ import type { Scene } from '#shared/scene-schema/scene.ts';
 import { isLiveManaged } from '#shared/scene-schema/scene-marks.ts';
 import {
   compileForObs,
-  currentInputNames,
+  inputNamesInObs,
   type ObsControls,
   NO_HANGS,
   parseManagedSceneId,
@@ -155,7 +155,7 @@ export function createBuilder(world: BuilderWorld) {
         const items = await obs.listSceneItems(sceneNameForId(row.id));
         const itemIds = new Map(items.map(({ name, id }) => [name, id]));
         // An input that the streamer has added in OBS keeps the name that it got there.
-        const current = currentInputNames({ id: row.id, scene }, [...itemIds.keys()]);
+        const current = inputNamesInObs({ id: row.id, scene }, [...itemIds.keys()]);
         const compiler = { studioUrl: '', baseUrl, hangs: NO_HANGS };
         const { ops } = compileForObs({ id: row.id, scene }, undefined, compiler);
         if (items.length === 0 || !ops.every((op) => op.op !== 'createInput' || current.has(op.inputName))) return;

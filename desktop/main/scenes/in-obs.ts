@@ -5,7 +5,7 @@ import { clampDeviceId } from '#shared/scene-schema/env-support.ts';
 import { sceneCamera } from '#shared/scene-schema/scene-camera.ts';
 import { isLiveManaged } from '#shared/scene-schema/scene-marks.ts';
 import type { Scene, SceneSource } from '#shared/scene-schema/scene.ts';
-import { currentInputNames, inputNames, STUDIO_CAMERA, type StudioHandle } from '../managed-obs/index.ts';
+import { inputNamesInObs, inputNames, STUDIO_CAMERA, type StudioHandle } from '../managed-obs/index.ts';
 import { type Changes, changesBetween, contentChanges, contentOfAdded, visibility, withChanges } from './changes.ts';
 
 /** A scene in OBS as the app last built or read it. */
@@ -174,7 +174,7 @@ export const withDevice = (source: SceneSource, deviceId: string): SceneSource =
 type ItemIds = NonNullable<ReturnType<StudioHandle['itemIds']>>;
 
 function itemsOf(sceneId: number, scene: Scene, itemIds: ItemIds): ReadonlyMap<number, SeenItem> {
-  const current = currentInputNames({ id: sceneId, scene }, [...itemIds.keys()]);
+  const current = inputNamesInObs({ id: sceneId, scene }, [...itemIds.keys()]);
   const names = inputNames(sceneId, scene.sources);
   const sourceIds = new Map<unknown, string>(scene.sources.map(({ id }) => [current.get(names.get(id) ?? ''), id]));
   return new Map([...itemIds].map(([inputName, id]) => [id, { inputName, sourceId: sourceIds.get(inputName) }]));

@@ -15,7 +15,7 @@ import type { StudioSound } from '../output/studio-sound.ts';
 import { buildScene, type ItemIds } from '../scene-build/build-scene.ts';
 import {
   compileForObs,
-  currentInputNames,
+  inputNamesInObs,
   NO_HANGS,
   STUDIO_CAMERA,
   type SceneCompiler,
@@ -186,7 +186,7 @@ async function applyScene(
 async function buildAnew(studio: SteeredStudio, sceneName: string, row: SceneLike, signal?: AbortSignal) {
   const { client } = studio;
   const items = await call(client, 'GetSceneItemList', { sceneName }).then(readSceneItems, unlessRefused);
-  const formerNames = currentInputNames(row, items?.map(({ inputName }) => inputName) ?? []);
+  const formerNames = inputNamesInObs(row, items?.map(({ inputName }) => inputName) ?? []);
   const isThere = (name: string) => formerNames.has(name);
   const scene = compileForObs(row, await obsCanvas(client), { ...studio, hangs: NO_HANGS }, isThere);
   return { ops: scene.ops, items: await buildScene(client, scene, { formerNames, signal }) };

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ObsData, ObsEvent } from '../connection/obs-client.ts';
-import { LastShow, type SavedScenes, type ShowMemory, type ReadyShow } from './last-show.ts';
+import { LastShow, type FoundScenes, type ShowMemory, type ReadyShow } from './last-show.ts';
 
 const GAME = 1;
 const sound = { former: new Map(), timeoutMs: 1000, retries: 0 };
@@ -51,7 +51,7 @@ class Studio {
   }
 }
 
-interface Start extends Partial<SavedScenes & Pick<ReadyShow, 'goesOn'>> {
+interface Start extends Partial<FoundScenes & Pick<ReadyShow, 'goesOn'>> {
   readonly activeId?: number;
   readonly askedAt?: number;
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Scene } from '#shared/scene-schema/scene.ts';
-import { compileForObs, currentInputNames, formerInputNames, NO_HANGS } from './compile-for-obs.ts';
+import { compileForObs, inputNamesInObs, formerInputNames, NO_HANGS } from './compile-for-obs.ts';
 
 const place = { x: 0, y: 0, w: 100, h: 100, z: 1, visible: true };
 const compiler = { studioUrl: 'rtmp://studio', baseUrl: 'https://service.example', hangs: NO_HANGS };
@@ -65,5 +65,5 @@ test.each([
     { ...page, id: 'copy', obsName: 's1-page' },
     { ...page, id: 'page' },
   ].filter(({ id }) => id !== gone);
-  expect(Object.fromEntries(currentInputNames({ id: 1, scene: sceneOf(...sources) }, there))).toEqual(names);
+  expect(Object.fromEntries(inputNamesInObs({ id: 1, scene: sceneOf(...sources) }, there))).toEqual(names);
 });
