@@ -55,7 +55,7 @@ test.each<[what: string, happens: (permit: OnAirPermit) => void, ObsWord, isAllo
     permit.streamerObsBegan();
     happens(permit);
     expect(permit.obsStream).toEqual({ word, lostAt: null });
-    expect([permit.covers('B'), permit.isGoLiveForObs]).toEqual([isAllowed, isGoLiveForObs]);
+    expect([permit.allows('B'), permit.isGoLiveForObs]).toEqual([isAllowed, isGoLiveForObs]);
   },
 );
 
@@ -70,5 +70,5 @@ test.each([
   permit.portOpened();
   vi.advanceTimersByTime(comesAfterMin * MINUTE_MS);
   permit.streamerObsBegan();
-  expect(permit.covers('B')).toBe(false);
+  expect(permit.allows('B')).toBe(false);
 });

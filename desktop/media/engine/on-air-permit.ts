@@ -86,7 +86,7 @@ export class OnAirPermit {
   }
 
   /** Whether the program may go on air while it shows this source. */
-  covers(source: string | null): boolean {
+  allows(source: string | null): boolean {
     if (source === 'B') return this.isGoLiveOrdered || (this.isObsSending && !isOffAir(this.#obs));
     return source === 'A' && this.isGoLiveOrdered;
   }
