@@ -99,7 +99,7 @@ export interface StreamingSnapshot {
   readonly userRequestedStop: boolean;
   readonly listenAddress: string;
   readonly streamKey: string;
-  /** On air or not: "A", "B", or "FB" for the card with "Connection Lost". */
+  /** On air or not: "A", "B", or "FB" for the card with "Connection Lost". Null if the program shows none of them. */
   readonly shownSource: string | null;
   readonly destinations: readonly DestinationRow[];
   readonly skippedDestinations: readonly SkippedDestination[];

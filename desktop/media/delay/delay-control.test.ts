@@ -103,10 +103,10 @@ beforeEach(() => {
       endProgramReaders: () => {},
       fanoutAudioTrackCount: () => 1,
       broadcast: {
-        isLive: true,
         completeStop: () => void asked.push('stop'),
         programPlayedOut: () => false,
         fanOut: {
+          isLive: true,
           get servesMainCanvas() {
             return state.isWatched;
           },

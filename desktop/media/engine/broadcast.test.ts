@@ -4,6 +4,8 @@ import type { CompositeCanvas } from '#shared/irl/source-switcher.ts';
 import type { SwitcherMode } from '#shared/irl/switcher-mode.ts';
 import type { CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
 import type { CloudRelay, DelayControl } from './parts.ts';
+import { StreamDelay } from '../delay/delay-control.ts';
+import type { DelayHost } from '../delay/delay-host.ts';
 import type { OnAirPermit } from './on-air-permit.ts';
 import { createBroadcastOnPaper } from './testing/broadcast-on-paper.ts';
 import { withoutFeatures } from './testing/without-features.ts';
@@ -24,6 +26,7 @@ function createBroadcast(
     mode,
     activeSource: null as string | null,
     isSwitcherActive: false,
+    hasCard: true,
     canvas: null as CompositeCanvas | null,
     canvasSources: new Map([['portrait', 'rtmp://127.0.0.1:1935/portrait/A']]),
     destinations: DESTINATIONS as DestinationRecord[] | null,
@@ -40,6 +43,9 @@ function createBroadcast(
     ...parts.switcher,
     get active() {
       return world.isSwitcherActive;
+    },
+    get hasCard() {
+      return world.hasCard;
     },
     activeSource: () => world.activeSource,
     goLiveOrdered: (isNew: boolean) => void (world.begun += isNew ? 1 : 0),
@@ -929,6 +935,29 @@ test('Go Live waits for the picture of a source, and the Connection Lost card is
   broadcast.sourceCommitted((world.activeSource = 'A'));
   await settled();
   expect(running.size).toBe(2);
+});
+
+test('a program without any source shows the Connection Lost card only if the card is turned on', () => {
+  const { broadcast, world } = createBroadcast('2b');
+  broadcast.publishBegan('mix', '/mixed/1');
+  world.activeSource = 'FB';
+  expect(broadcast.shownSource).toBe('FB');
+  world.hasCard = false;
+  expect(broadcast.shownSource).toBeNull();
+});
+
+test('a delay that ends because the app quits is no trouble, even while the platforms get the end of their streams', async () => {
+  const { broadcast, world, running, settled } = createBroadcast('2b');
+  const host = { hostsDelay: true, delayActive: () => true };
+  const engine = { broadcast, emitStatus() {}, endProgramReaders() {}, fanoutAudioTrackCount: () => 1 };
+  const delay = new StreamDelay(engine, host as DelayHost, { multitrack: false });
+  Object.assign(world, { activeSource: 'B', endsAfterMs: 1000, onSwitcherStop: () => (host.hostsDelay = false) });
+  broadcast.publishBegan('obs', '/live/rerududi');
+  broadcast.publishBegan('mix', '/mixed/1');
+  await settled();
+  delay.restoreDelay(20);
+  broadcast.stop();
+  expect([running.size, delay.trouble]).toEqual([2, null]);
 });
 
 async function stopOnRelay() {

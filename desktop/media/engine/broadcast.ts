@@ -105,7 +105,8 @@ export class Broadcast {
 
   /** "A" (the studio, or the phone without a studio), "B" (the streamer's OBS) or "FB" (the Connection Lost card). */
   get shownSource(): string | null {
-    return this.#program ? this.#sourceOf(this.#program) : null;
+    const source = this.#program ? this.#sourceOf(this.#program) : null;
+    return source === FALLBACK && !this.world.parts.switcher.hasCard ? null : source;
   }
 
   /** Whether the streamer's OBS sends, but the switcher shows the phone. Neither is on air before a Go Live. */

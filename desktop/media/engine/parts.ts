@@ -13,7 +13,10 @@ import type { DestProc } from '../fan-out/dest-proc.ts';
 
 /** Makes one continuous program from several sources. */
 export interface SwitcherHost {
+  /** Whether the switcher runs, on air or not. */
   readonly active: boolean;
+  /** False if the Connection Lost card is turned off. Without a source, viewers then see the last picture. */
+  readonly hasCard: boolean;
   /** "A", "B", or "FB" for the Connection Lost card. Null without a program. */
   activeSource(): string | null;
   onRolePublish(id: string, role: string, channel?: 'combined' | 'content' | 'health'): void;

@@ -98,6 +98,10 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     return this.#session !== undefined;
   }
 
+  get hasCard(): boolean {
+    return this.#reconnectCardEnabled;
+  }
+
   get delaySpool(): DiskDelaySpool | undefined {
     return this.#delaySpool;
   }

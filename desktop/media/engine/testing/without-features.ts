@@ -18,6 +18,7 @@ const nothing = (): void => {};
 
 const noSwitcher: SwitcherHost = {
   active: false,
+  hasCard: true,
   activeSource: () => null,
   onRolePublish: nothing,
   onRoleDone: nothing,
