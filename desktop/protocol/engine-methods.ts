@@ -152,6 +152,7 @@ export interface HostCalls {
   cloudPickServer(excludeHostnames: readonly string[]): RelayServer | null;
   cloudProbe(host: string, port: number): boolean;
   cloudFetchSummary(sessionId: string): RelaySessionSummary | null;
+  /** Not called by this version: the media process itself decides when it may fetch the phone's picture. */
   irlGuard(): boolean;
   onStudioEnd(reason: string): void;
   onStudioBothDark(): void;

@@ -114,8 +114,8 @@ export class StreamDelay implements DelayControl {
     return this.#hasBeenDelayed;
   }
 
-  /** Whether several audio tracks are on air. Such a program can't be delayed. */
-  get #isSplit(): boolean {
+  /** A program with several audio tracks can't be delayed. */
+  get #isMultitrackOnAir(): boolean {
     return this.world.multitrack && this.#isOnAir && this.engine.fanoutAudioTrackCount() > 1;
   }
 
@@ -162,7 +162,7 @@ export class StreamDelay implements DelayControl {
   }
 
   async setDelay(seconds: number, options?: { jumpCutConfirmed?: boolean }): Promise<DelayVerdict> {
-    if (this.#isSplit) return this.#refuse('multitrack-split');
+    if (this.#isMultitrackOnAir) return this.#refuse('multitrack-split');
     const host = this.#host;
     if (!host) return this.#leaveForNext(seconds, this.#refuse(NO_PROGRAM.reason));
     const isRaise = seconds > this.#targetSec;
@@ -224,7 +224,7 @@ export class StreamDelay implements DelayControl {
 
   delayState(): DelayState {
     const state = this.#host?.delayState() ?? NO_DELAY;
-    if (this.#isSplit) return { ...state, unavailableReason: 'multitrack-split' };
+    if (this.#isMultitrackOnAir) return { ...state, unavailableReason: 'multitrack-split' };
     return this.#host && !this.#isOnAir ? { ...state, targetSec: this.#targetSec } : state;
   }
 
@@ -284,6 +284,7 @@ export class StreamDelay implements DelayControl {
   }
 
   #letPass(host: DelayHost): void {
+    // `cutDelay` calls `drained`, which must not begin a new delay now.
     this.#endsWhenDrained = true;
     if (host.delayActive()) host.cutDelay();
     this.#endsWhenDrained = false;

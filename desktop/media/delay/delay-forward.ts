@@ -233,7 +233,6 @@ export class DelayForward implements DelayHost {
     this.#pipe.setCardTags(this.#card);
   }
 
-  /** An empty list brings back the card that comes with the app. */
   setDelayCardTags(tags: readonly FlvTag[]): DelayReply {
     this.#ownCard = tags;
     return this.#pipe.setCardTags(this.#card);

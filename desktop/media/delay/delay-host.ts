@@ -23,6 +23,7 @@ export interface DelayHost {
   holdBack(isHeldBack: boolean): void;
   /** Resolves when the card exists in the size of the program, or could not be made. */
   cardFits(): Promise<void>;
+  /** An empty list brings back the card that comes with the app. */
   setDelayCardTags(tags: readonly FlvTag[]): DelayReply;
   setDelayCountdownTags(tags: readonly FlvTag[]): DelayReply;
   appendDelayCardTags(tags: readonly FlvTag[], options?: AppendOptions): AppendReply;

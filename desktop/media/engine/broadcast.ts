@@ -3,32 +3,19 @@ import type { BroadcastEndReason } from '#protocol/streaming-snapshot.ts';
 import { FALLBACK } from '#shared/irl/source-policy.ts';
 import { endsBroadcast, type CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
 import { FanOut, type FanOutWorld } from '../fan-out/fan-out.ts';
-import { GoLiveLimit } from './go-live-limit.ts';
+import { GoLiveLimit, type GoLiveLimitWorld } from './go-live-limit.ts';
 import { OnAirPermit } from './on-air-permit.ts';
 import type { Parts } from './parts.ts';
 import { routePublish, type PublishRoute } from './publish-route.ts';
 
-export interface BroadcastWorld extends Pick<
-  FanOutWorld,
-  | 'mode'
-  | 'fetchKeys'
-  | 'lastKeys'
-  | 'source'
-  | 'publishAt'
-  | 'audioMatrix'
-  | 'emitStatus'
-  | 'setLastError'
-  | 'startFfmpeg'
-  | 'ownerPresence'
-> {
+export interface BroadcastWorld
+  extends Omit<FanOutWorld, 'permittedPath' | 'onAllEnded' | 'onRestLost'>, Pick<GoLiveLimitWorld, 'graceSec'> {
   readonly parts: Parts;
   /** The two parts of the local address to which the streamer's OBS sends. */
   readonly streamerObs: { app: string; key: string };
   /** Whether the stream comes from the app itself, and not from other software on this PC. */
   readonly isOwnPublish: (publishId: string) => boolean;
   readonly reject: (publishId: string) => void;
-  /** How long a broadcast that has lost every source waits for one to come back. */
-  readonly graceSec: () => number;
 }
 
 /** The switcher usually needs less than a second to send its program again after an interruption. */

@@ -3,15 +3,18 @@
  * the time of day, which somebody may have changed.
  */
 import { JUST_AWAKE_MS, SHORTEST_SLEEP_MS, watchEventLoop } from '#platform/os/event-loop.ts';
-import { DEFAULT_RECONNECT_GRACE_SEC } from '#shared/irl/cards/connection-card.ts';
+
+export interface LongSleepWorld {
+  /** The longest sleep of the PC after which a broadcast goes on. */
+  readonly graceSec: () => number;
+  readonly onWake: () => void;
+}
 
 export class LongSleep {
-  /** The longest sleep of the PC after which a broadcast goes on. */
-  graceSec = DEFAULT_RECONNECT_GRACE_SEC;
   readonly #startedAt = performance.now();
   #wokeAt = -Infinity;
 
-  constructor(private readonly onWake: () => void) {}
+  constructor(private readonly world: LongSleepWorld) {}
 
   watch(until: AbortSignal): void {
     watchEventLoop(SHORTEST_SLEEP_MS, (sleptMs) => this.#judge(sleptMs), until);
@@ -28,9 +31,9 @@ export class LongSleep {
   }
 
   #judge(sleptMs: number): void {
-    if (sleptMs <= this.graceSec * 1000) return;
+    if (sleptMs <= this.world.graceSec() * 1000) return;
     console.log(`[streaming] the PC was asleep for ${Math.round(sleptMs / 1000)} s — every broadcast is over`);
     this.#wokeAt = performance.now();
-    this.onWake();
+    this.world.onWake();
   }
 }

@@ -7,9 +7,10 @@ import { shortEdge, type Size } from '#shared/streaming/canvas.ts';
 import type { ResolvedDestination } from '#shared/streaming/destination.ts';
 import type { Renditions } from '../engine/parts.ts';
 import { skipMasterFedExemptDests, skippedRow, splitDestinationsForCanvas } from './resolution-gate.ts';
+import type { ProgramSource } from './send-plan.ts';
 import type { WantedDestination } from './wanted-destinations.ts';
 
-export interface PlanRequest {
+export interface PlanRequest extends Pick<ProgramSource, 'canvasSources' | 'audioTrackCount'> {
   /** Undefined if the destinations could not be read from the service. */
   readonly wanted: readonly WantedDestination[] | undefined;
   /** Asked again after each wait, because a Stop may have come. */
@@ -19,10 +20,7 @@ export interface PlanRequest {
   readonly canvas: Size | null;
   /** For a program that doesn't come from the switcher. */
   readonly readProgramSize: () => Promise<Size | null>;
-  /** Extra versions of the program, such as a portrait one, by the id of the picture format. */
-  readonly canvasSources: ReadonlyMap<string, string>;
   readonly audioMatrix: AudioMatrixConfig | null;
-  readonly audioTrackCount: number;
   readonly renditions: Renditions;
 }
 

@@ -19,12 +19,13 @@ const DEFAULT_TS_PORT = 2936;
 /** The program at the moment at which an ffmpeg starts to send it. All addresses are local. */
 export interface ProgramSource {
   readonly sourceUrl: string;
-  /** Where the program comes out of the stream delay. */
+  /** Where ffmpeg reads a plain program, delayed if a delay is set. Null unless the program is a plain one. */
   readonly delayedSourceUrl: string | null;
   /** Extra versions of the program, such as a portrait one, by the id of the picture format. */
   readonly canvasSources: ReadonlyMap<string, string>;
   /** Whether each destination can get its own mix of the sound (`RERUDUDI_DESKTOP_MULTITRACK`). */
   readonly multitrack: boolean;
+  /** Whether the program has several audio tracks at the moment. `multitrack` is only the setting that allows them. */
   readonly multitrackActive: boolean;
   readonly audioTrackCount: number;
   readonly cloudRelay: CloudRelayConfig;

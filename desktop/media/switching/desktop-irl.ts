@@ -23,6 +23,7 @@ import { DELAY_MAX_SEC } from '#shared/irl/switcher-mode.ts';
 import type { DelayHost } from '../delay/delay-host.ts';
 import type { DiskDelaySpool } from '../delay/disk-spool.ts';
 import type { SwitcherHost } from '../engine/parts.ts';
+import type { SourceChannel } from '../engine/publish-route.ts';
 import type { ConnectionLostCard } from './connection-lost-card.ts';
 import { PhoneJudge } from './phone-judge.ts';
 import { ReconnectGrace } from './reconnect-grace.ts';
@@ -31,7 +32,6 @@ const SESSION_ID = 1;
 const NO_CARD = 'tearing down (no card)';
 
 type StudioEndReason = 'force_end' | 'card_disabled' | 'grace_expired';
-type Channel = 'combined' | 'content' | 'health';
 
 export interface DesktopIrlOptions {
   readonly rtmpListenPort: number;
@@ -106,8 +106,8 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     return this.#delaySpool;
   }
 
-  onRolePublish(publishId: string, role: string, channel: Channel = 'combined'): void {
-    // Viewers never see the channel "health", so by itself it brings back no source.
+  onRolePublish(publishId: string, role: string, channel: SourceChannel = 'combined'): void {
+    // By itself, the channel "health" brings back no source.
     if (channel !== 'health' || this.#slots.size > 0) this.#grace.sourceIsBack();
     const session = (this.#session ??= this.#createSession());
     if (channel === 'health') {
@@ -181,7 +181,7 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     return session;
   }
 
-  #tap(session: IrlSession, publishId: string, role: string, channel: Channel): () => void {
+  #tap(session: IrlSession, publishId: string, role: string, channel: SourceChannel): () => void {
     const publish = this.options.getSession(publishId);
     if (!publish) {
       console.warn(`[irl ${SESSION_ID}] publish ${publishId} is gone before it could be read`);
@@ -450,7 +450,6 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     await this.#fitting;
   }
 
-  /** An empty list brings back the card that comes with the app. */
   setDelayCardTags(tags: readonly FlvTag[]): DelayReply {
     this.#delayCardTags = tags;
     return this.#session?.setDelayCardTags(this.#delayCard) ?? REMEMBERED;

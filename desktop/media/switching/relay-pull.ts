@@ -128,7 +128,7 @@ export class RelayPull {
   }
 }
 
-/** ffmpeg gives up if the relay sends nothing for five seconds. */
+/** If the relay falls silent, ffmpeg gives up after 5 to 15 seconds, because it may wait five seconds several times. */
 export function pullArgsTo(relayUrl: string, rtmpListenPort: number, destPath: string): string[] {
   const destination = forOwnPublisher(`rtmp://127.0.0.1:${rtmpListenPort}${destPath}`);
   return ['-rw_timeout', '5000000', '-i', relayUrl, '-c', 'copy', '-f', 'flv', destination];

@@ -227,7 +227,8 @@ function renderBeside(args: readonly string[], cwd?: string): Promise<RenderResu
   return render({ args, cwd, timeoutMs: RENDER_TIMEOUT_MS, isBackground: true });
 }
 
-async function readTags(file: string): Promise<readonly FlvTag[]> {
+/** Empty if the file can't be read. */
+export async function readTags(file: string): Promise<readonly FlvTag[]> {
   try {
     return parseFlvFile(await readFile(file));
   } catch {
