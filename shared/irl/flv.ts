@@ -1,5 +1,6 @@
 /** Reads and writes FLV, the file format in which the app handles sound and pictures. */
-import { parseSpsDimensions, parseSpsFrameRate, type PictureSize } from './h264-sps.ts';
+import type { Size } from '../streaming/canvas.ts';
+import { parseSpsDimensions, parseSpsFrameRate } from './h264-sps.ts';
 
 export { parseSpsDimensions };
 
@@ -77,7 +78,7 @@ export function parseAvcConfig(payload: Uint8Array): AvcConfig {
 }
 
 /** Undefined if the data is no H.264 header or can't be read. */
-export function pictureSizeIn(videoHeader: Uint8Array): PictureSize | undefined {
+export function pictureSizeIn(videoHeader: Uint8Array): Size | undefined {
   return parseSpsDimensions(spsIn(videoHeader));
 }
 

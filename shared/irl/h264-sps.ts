@@ -1,9 +1,5 @@
 /** Reads the size and the frame rate of a video from its H.264 header (the "sequence parameter set", SPS). */
-
-export interface PictureSize {
-  readonly width: number;
-  readonly height: number;
-}
+import type { Size } from '../streaming/canvas.ts';
 
 const MAX_SIDE = 8192;
 /** Some encoders write a number that has nothing to do with their frame rate. */
@@ -12,7 +8,7 @@ const OWN_PIXEL_SHAPE = 255;
 const PROFILES_WITH_CHROMA = new Set([100, 110, 122, 244, 44, 83, 86, 118, 128, 138, 139, 134, 135]);
 
 /** Undefined if the header can't be read. The header's type byte has to come first. */
-export function parseSpsDimensions(sps: Uint8Array | undefined): PictureSize | undefined {
+export function parseSpsDimensions(sps: Uint8Array | undefined): Size | undefined {
   const size = read(sps, readSize);
   return size && [size.width, size.height].every((side) => side > 0 && side <= MAX_SIDE) ? size : undefined;
 }
@@ -37,7 +33,7 @@ function read<T>(sps: Uint8Array | undefined, readFrom: (bits: BitReader) => T):
 }
 
 /** The fields come in the order of the standard ITU-T H.264, section 7.3.2.1.1. Most of them are skipped. */
-function readSize(bits: BitReader): PictureSize {
+function readSize(bits: BitReader): Size {
   const profile = bits.unsigned(8);
   bits.unsigned(16); // constraint flags and level
   bits.golomb(); // seq_parameter_set_id

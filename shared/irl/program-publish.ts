@@ -2,6 +2,7 @@
  * Sends the program to the app's own server. Begins a new stream when the picture's size or the sound's codec changes,
  * or when the first sound comes late, because platforms can't play such a change within one stream.
  */
+import { haveSameSize } from '../streaming/canvas.ts';
 import { audioHeaderAfter, classifyAudio, classifyVideo, pictureSizeIn, type FlvTag } from './flv.ts';
 import { isRealKeyframe } from './program-output.ts';
 import type { CompositeCanvas } from './source-switcher.ts';
@@ -64,7 +65,7 @@ export class ProgramPublish {
 
   #goOnIn(size: CompositeCanvas | undefined): void {
     if (!size || !this.#publisher) return;
-    const isOther = this.#size && (size.width !== this.#size.width || size.height !== this.#size.height);
+    const isOther = this.#size && !haveSameSize(size, this.#size);
     this.#size = size;
     if (isOther) this.#begin();
   }

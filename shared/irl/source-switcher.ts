@@ -2,14 +2,13 @@
  * Makes one continuous program from several sources, or from the Connection Lost card while no source has a picture.
  * The program changes to another source only at a key frame of that source.
  */
+import { haveSameSize, type Size } from '../streaming/canvas.ts';
 import { CardLoop } from './cards/card-loop.ts';
 import { audioHeaderAfter, classifyVideo, pictureSizeIn, type FlvTag } from './flv.ts';
 import { ProgramOutput, isRealKeyframe } from './program-output.ts';
 import { FALLBACK } from './source-policy.ts';
 
-export interface CompositeCanvas {
-  readonly width: number;
-  readonly height: number;
+export interface CompositeCanvas extends Size {
   readonly fps?: number;
 }
 
@@ -154,7 +153,7 @@ export class SourceSwitcher {
   /** A size that can't be read counts as the right size. */
   hasProgramSize(slot: string): boolean {
     const canvas = this.#sources.get(slot)?.canvas;
-    return !canvas || !this.lockedCanvas || isSameSize(canvas, this.lockedCanvas);
+    return !canvas || !this.lockedCanvas || haveSameSize(canvas, this.lockedCanvas);
   }
 
   pumpFB(): void {
@@ -173,7 +172,7 @@ export class SourceSwitcher {
   #learnCanvas(slot: string, source: Source, canvas: CompositeCanvas | undefined): void {
     source.canvas = canvas;
     if (!canvas || !this.lockedCanvas) return;
-    if (isSameSize(canvas, this.lockedCanvas)) this.incompatibleSources.delete(slot);
+    if (haveSameSize(canvas, this.lockedCanvas)) this.incompatibleSources.delete(slot);
     else if (slot === this.active) this.#isInterrupted = true;
   }
 
@@ -227,12 +226,8 @@ export class SourceSwitcher {
   #cardFits(): boolean {
     const header = this.#fbTags.find(({ kind, payload }) => kind === 'video' && classifyVideo(payload).sequenceHeader);
     const size = header && pictureSizeIn(header.payload);
-    return !size || !this.lockedCanvas || isSameSize(size, this.lockedCanvas);
+    return !size || !this.lockedCanvas || haveSameSize(size, this.lockedCanvas);
   }
-}
-
-function isSameSize(a: CompositeCanvas, b: CompositeCanvas): boolean {
-  return a.width === b.width && a.height === b.height;
 }
 
 function sizeText({ width, height }: CompositeCanvas): string {

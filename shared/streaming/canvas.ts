@@ -21,6 +21,10 @@ export function shortEdge({ width, height }: Size): number {
   return Math.min(width, height);
 }
 
+export function haveSameSize(a: Size, b: Size): boolean {
+  return a.width === b.width && a.height === b.height;
+}
+
 /** Sizes may be rounded to whole pixels: 854×480 and 1366×768 count as 16:9. */
 export function haveSameShape(a: Size, b: Size): boolean {
   return Math.abs((a.width * b.height) / (a.height * b.width) - 1) < 0.01;

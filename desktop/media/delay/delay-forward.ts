@@ -20,6 +20,7 @@ import { ProgramOutput } from '#shared/irl/program-output.ts';
 import { ProgramPublish, type ProgramPublisher } from '#shared/irl/program-publish.ts';
 import { RepeatingTimer } from '#shared/irl/repeating-timer.ts';
 import type { CompositeCanvas } from '#shared/irl/source-switcher.ts';
+import { haveSameSize } from '#shared/streaming/canvas.ts';
 import type { ConnectionLostCard } from '../switching/connection-lost-card.ts';
 import type { DelayHost } from './delay-host.ts';
 import type { DiskDelaySpool } from './disk-spool.ts';
@@ -132,8 +133,7 @@ export class DelayForward implements DelayHost {
     if (codec === 'avc' && !sequenceHeader) return;
     const size = pictureSizeIn(video);
     if (!size) return this.#passBy();
-    const isOther = size.width !== this.#canvas?.width || size.height !== this.#canvas.height;
-    if (isOther) {
+    if (!this.#canvas || !haveSameSize(size, this.#canvas)) {
       this.#canvas = size;
       this.#fitting = undefined;
       this.#ownCard = [];
@@ -223,8 +223,7 @@ export class DelayForward implements DelayHost {
     const { builtIn, fitTo } = this.options.card;
     try {
       const size = builtIn.map(({ payload }) => pictureSizeIn(payload)).find(Boolean);
-      const fits = size?.width === canvas.width && size.height === canvas.height;
-      const card = fits ? builtIn : await fitTo(canvas);
+      const card = size && haveSameSize(size, canvas) ? builtIn : await fitTo(canvas);
       if (canvas !== this.#canvas) return;
       this.#builtIn = card;
     } catch (error) {
