@@ -91,7 +91,7 @@ export function onThePhone({ random, stage, watch, newNumber }: EditsWorld): Eve
         watch.say('phone', `${id} ${tagOf(source)} there`, isLeft);
         // OBS may have more copies of the source than the phone knows.
         const copies = Number(watch.wishes.get(`${id} ${tagOf(source)} copies`)?.value);
-        if (isLeft || copies > 1) watch.oneIsTakenOutElsewhere(id, tagOf(source));
+        if (isLeft || copies > 1) watch.copyIsDeletedElsewhere(id, tagOf(source));
         return others;
       },
       () => true,

@@ -6,7 +6,7 @@ import type { PaperInput, PaperItem } from './paper-collection.ts';
 import { HOME, MISSING_KIND, type PaperObs, sizeOf } from './paper-obs.ts';
 import type { Tell } from './play-events.ts';
 import { CANVAS, type ScenesStage } from './scenes-stage.ts';
-import { type Device, isInObsAlone, sourcesOf, tagOf, type Value, Wishes } from './wishes.ts';
+import { type Device, isInObsAlone, sourcesOf, tagOf, UNSEEN_MS, type Value, Wishes } from './wishes.ts';
 
 export const SCENES = [1, 2] as const;
 export const STATUS_EVERY_MS = 5000;
@@ -20,8 +20,6 @@ export const RESOLUTION = 'all tag-cam resolution';
 export const IS_HEARD = 'all tag-cam isHeard';
 /** How long OBS and the app need to open another scene collection. */
 const OPENED_MS = 300;
-/** How long the app may take to notice that the streamer has deleted or dissolved a group. */
-const UNSEEN_MS = 6000;
 
 export const inFrame = (px: unknown) => (Number(px) * FRAME_W) / CANVAS.width;
 export const obsName = (id: number) => `VeskStream-${id}`;
@@ -36,7 +34,7 @@ export class EditsWatch {
   readonly #unseenGroups = new Set<string>();
   /** The sources that were added or deleted on this evening. Nobody can tell on which layer they must be. */
   readonly #addedOrDeleted = new Set<string>();
-  readonly #takenOutElsewhere = new Set<string>();
+  readonly #addedOrDeletedElsewhere = new Set<string>();
   /** When the streamer hid each group in OBS. */
   readonly #hiddenGroups = new Map<string, number>();
   /**
@@ -88,7 +86,7 @@ export class EditsWatch {
     if (mayBeGone) return this.wishes.forget(key);
     if (key === 'program') this.#isProgramKnown = device === 'page' || this.#isHeard(Number(value));
     if (key.endsWith(' there')) this.#addedOrDeleted.add(key.replace(/ there$/, ''));
-    if (key.endsWith(' there') && device !== 'OBS') this.#takenOutElsewhere.add(key.replace(/ there$/, ''));
+    if (key.endsWith(' there') && device !== 'OBS') this.#addedOrDeletedElsewhere.add(key.replace(/ there$/, ''));
     // OBS forgets the webcam's resolution and sound settings when the webcam is deleted or replaced.
     if (/ tag-cam (there|deviceId)$/.test(key)) this.wishes.forget(RESOLUTION, IS_HEARD);
     // Once another device has deleted the webcam from all scenes, OBS drops the webcam and its settings at some time.
@@ -132,10 +130,10 @@ export class EditsWatch {
 
   /** If the phone has deleted a source of the same name before, nobody can tell which of the two stays. */
   sourceIsAdded(id: number, tag: string): void {
-    if (this.#takenOutElsewhere.has(`${id} ${tag}`)) this.#uncheckedInObs.add(`${id} ${tag}`);
+    if (this.#addedOrDeletedElsewhere.has(`${id} ${tag}`)) this.#uncheckedInObs.add(`${id} ${tag}`);
   }
 
-  oneIsTakenOutElsewhere(id: number, tag: string): void {
+  copyIsDeletedElsewhere(id: number, tag: string): void {
     this.forgetSettings(id, tag);
     // If the streamer has just deleted one copy in OBS and another on the phone, it is no fault if no copy is left.
     const obs = this.stage.obs();
@@ -145,12 +143,12 @@ export class EditsWatch {
     this.#uncheckedInObs.add(`${id} ${tag}`);
   }
 
-  oneIsTakenOut(id: number, tag: string): void {
+  copyIsDeleted(id: number, tag: string): void {
     this.forgetSettings(id, tag);
     this.wishes.say('OBS', `${id} ${tag} fewer`, true);
     // The streamer has deleted one copy in OBS and one on the phone. Both may have been the same copy, so nobody can
     // tell whether another copy is left.
-    if (this.#takenOutElsewhere.has(`${id} ${tag}`)) this.wishes.forget(`${id} ${tag} there`);
+    if (this.#addedOrDeletedElsewhere.has(`${id} ${tag}`)) this.wishes.forget(`${id} ${tag} there`);
   }
 
   /** If a source has several copies, nobody can tell which copy the streamer has changed. */
@@ -362,7 +360,7 @@ export class EditsWatch {
     const sources = sourcesOf(this.sceneAt(Number(id)), tag);
     if (field === 'there') return [sources.length > 0];
     // Once this source was added or deleted on another device, the service may have more or fewer copies than OBS.
-    if (field === 'copies') return this.#takenOutElsewhere.has(`${id} ${tag}`) ? [] : [sources.length];
+    if (field === 'copies') return this.#addedOrDeletedElsewhere.has(`${id} ${tag}`) ? [] : [sources.length];
     const values = sources.map((source) => ({ ...source, ...recordOf(recordOf(source).nativeSettings) }) as never);
     return values.flatMap((source) => source[field] ?? []);
   }

@@ -4,29 +4,24 @@ import { type App, startApp } from './app.ts';
 import type { Evening } from './evening.ts';
 import type { PaperClock } from './paper-clock.ts';
 import { PaperStudio } from './paper-studio.ts';
-import { FRAME_MS, type Origin } from './sources.ts';
-import { createStage, PLATFORMS, type Stage } from './stage.ts';
+import type { Origin } from './sources.ts';
+import { createPass, createStage, PLATFORMS, type Stage } from './stage.ts';
 import { Viewers } from './viewers.ts';
 
 const NO_RELAY = { enabled: false, shared: { width: 1280, height: 720 } };
 
-interface Evenings extends Stage {
+interface StartedEvening extends Stage {
   readonly app: App;
   readonly hiddenObs: PaperStudio;
   readonly pass: (ms: number) => Promise<void>;
 }
 
 const playUntilSeen =
-  (expected: Origin, prepare: (stage: Stage) => void, press: (evening: Evenings) => Promise<void>): Evening =>
+  (expected: Origin, prepare: (stage: Stage) => void, press: (evening: StartedEvening) => Promise<void>): Evening =>
   async (random: Random, clock: PaperClock) => {
     const stage = createStage(random);
     const viewers = PLATFORMS.map((host) => new Viewers(host, stage.serverOf(host), stage.encoders, () => {}));
-    const pass = async (ms: number) => {
-      for (let passed = 0; passed < ms; passed += FRAME_MS) {
-        for (const { feed } of [stage.phone, stage.studio]) feed?.sendNext();
-        await clock.advance(FRAME_MS);
-      }
-    };
+    const pass = createPass(stage, clock);
     stage.service.account.startWith(NO_RELAY);
     prepare(stage);
     const hiddenObs = new PaperStudio(stage.studio);

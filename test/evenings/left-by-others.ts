@@ -5,12 +5,12 @@ import type { StudioJudge } from './studio-judge.ts';
 import type { StudioStage } from './studio-stage.ts';
 
 export function leftByOthers(stage: StudioStage, signIns: SignIns, judge: StudioJudge): string | undefined {
-  const { service, pc, obs, ownObs, seen, clock } = stage;
+  const { service, pc, obs, hiddenObs, seen, clock } = stage;
   const { owner } = service;
   const onAir = seen().filter(({ at }) => at === clock.awakeNow);
   for (const { origin, account } of onAir) {
     if (account !== owner) return `${origin} is shown to the viewers of ${account}, not of ${owner}`;
-    if (origin === 'the studio' && !signIns.isNew(ownObs)) return 'the studio of the last account is on air';
+    if (origin === 'the studio' && !signIns.isNew(hiddenObs)) return 'the studio of the last account is on air';
     // The previous account's OBS may still be sending. Viewers must not see it before the new account's Go Live.
     const isUnasked = judge.isOver && !judge.isEnding;
     if (origin === 'OBS' && isUnasked && !signIns.isNew(obs)) return 'an OBS of the last account is on air';

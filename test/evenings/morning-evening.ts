@@ -4,8 +4,7 @@
  */
 import { startApp } from './app.ts';
 import type { Evening } from './evening.ts';
-import { FRAME_MS } from './sources.ts';
-import { createStage, PLATFORMS } from './stage.ts';
+import { createPass, createStage, PLATFORMS } from './stage.ts';
 import { Viewers } from './viewers.ts';
 
 const NIGHT_MS = 9 * 3_600_000;
@@ -14,12 +13,7 @@ export const playMorningEvening: Evening = async (random, clock) => {
   const stage = createStage(random);
   const { service, pc, phone } = stage;
   const viewers = PLATFORMS.map((host) => new Viewers(host, stage.serverOf(host), stage.encoders, () => {}));
-  const pass = async (ms: number) => {
-    for (let passed = 0; passed < ms; passed += FRAME_MS) {
-      phone.feed?.sendNext();
-      await clock.advance(FRAME_MS);
-    }
-  };
+  const pass = createPass(stage, clock);
   service.state.relayStatus = { enabled: false };
   const app = startApp(pc, service);
   app.ask('irl.start', undefined);

@@ -5,8 +5,7 @@
 import { startApp } from './app.ts';
 import type { Evening } from './evening.ts';
 import { PaperStudio } from './paper-studio.ts';
-import { FRAME_MS } from './sources.ts';
-import { createStage, PLATFORMS } from './stage.ts';
+import { createPass, createStage, PLATFORMS } from './stage.ts';
 import { Viewers } from './viewers.ts';
 
 /** The streamer presses Go Live `pauseMs` milliseconds after the streamer's OBS has stopped. */
@@ -16,12 +15,7 @@ export const playOtherSizeEvening =
     const stage = createStage(random);
     const { service, pc, phone, studio, obs, sizes } = stage;
     const viewers = PLATFORMS.map((host) => new Viewers(host, stage.serverOf(host), stage.encoders, () => {}));
-    const pass = async (ms: number) => {
-      for (let passed = 0; passed < ms; passed += FRAME_MS) {
-        for (const { feed } of [phone, studio, obs]) feed?.sendNext();
-        await clock.advance(FRAME_MS);
-      }
-    };
+    const pass = createPass(stage, clock);
     sizes.OBS = { width: 1920, height: 1080 };
     service.state.relayStatus = { enabled: false, shared: { width: 1280, height: 720 } };
     pc.preferences.obsAtLaunch = isStudioWarm;

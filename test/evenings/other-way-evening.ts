@@ -4,8 +4,8 @@ import { startApp } from './app.ts';
 import type { Evening } from './evening.ts';
 import type { PaperService, ServiceMood } from './paper-service.ts';
 import { PaperStudio } from './paper-studio.ts';
-import { FRAME_MS, type Origin } from './sources.ts';
-import { createStage, PLATFORMS } from './stage.ts';
+import type { Origin } from './sources.ts';
+import { createPass, createStage, PLATFORMS } from './stage.ts';
 import { Viewers } from './viewers.ts';
 
 const DARK_MS = 3000;
@@ -40,12 +40,7 @@ export const playOtherWayEvening =
     const { service, phone } = stage;
     const hosts = isEnded ? ['pod'] : PLATFORMS;
     const viewers = hosts.map((host) => new Viewers(host, stage.serverOf(host), stage.encoders, () => {}));
-    const pass = async (ms: number) => {
-      for (const until = steadyNow() + ms; steadyNow() < until;) {
-        for (const { feed } of [phone, stage.studio]) feed?.sendNext();
-        await clock.advance(FRAME_MS);
-      }
-    };
+    const pass = createPass(stage, clock);
     const change = (more: object) => (service.state.relayStatus = { ...service.state.relayStatus, ...more });
 
     const isTold = !isRelayUntold;

@@ -6,8 +6,7 @@ import { steadyNow } from '#platform/os/steady-clock.ts';
 import { startApp } from './app.ts';
 import type { Evening } from './evening.ts';
 import type { ServiceMood } from './paper-service.ts';
-import { FRAME_MS } from './sources.ts';
-import { createStage, PLATFORMS } from './stage.ts';
+import { createPass, createStage, PLATFORMS } from './stage.ts';
 import { Viewers } from './viewers.ts';
 import { RETRY_MS } from './watch.ts';
 
@@ -23,12 +22,7 @@ export const playOutageEvening: Evening = async (random, clock, tell) => {
   const watch = (host: string) => new Viewers(host, stage.serverOf(host), stage.encoders, () => {});
   const [atPlatforms, atRelays] = [PLATFORMS.map(watch), relays.map(watch)];
   const isLit = ({ latestLive }: Viewers) => latestLive !== undefined && steadyNow() - latestLive.at <= DARK_MS;
-  const pass = async (ms: number) => {
-    for (const until = steadyNow() + ms; steadyNow() < until;) {
-      obs.feed?.sendNext();
-      await clock.advance(FRAME_MS);
-    }
-  };
+  const pass = createPass(stage, clock);
   const turn = (mood: ServiceMood) => {
     tell(`the service is ${mood}`);
     service.mood = mood;

@@ -77,7 +77,7 @@ export class PaperAccount {
   }
 
   /** The app knows nothing about this account any more. */
-  isNewToApp(): void {
+  appForgets(): void {
     this.answers.clear();
     this.toldSince = -Infinity;
     this.delayReadAt = this.isDelayAsked ? undefined : 0;

@@ -13,8 +13,9 @@ export const DEADLY = 'Deadly';
 export const INPUTS = ['Camera', 'Mic', 'Music'] as const;
 const CLOCK = 'Clock';
 const CLOCK_MS = 1000;
-const NOT_FOUND = 600;
-const UNKNOWN_REQUEST = 204;
+/** Codes with which OBS's remote control refuses a request. */
+export const NOT_FOUND = 600;
+export const UNKNOWN_REQUEST = 204;
 
 interface Item {
   readonly id: number;
@@ -99,7 +100,7 @@ export class PaperScenes {
   }
 
   /** All sources and sounds of the open collection that are neither hidden nor muted. */
-  get open(): ReadonlySet<string> {
+  get leftOn(): ReadonlySet<string> {
     const { name: collection, sources } = this.#open;
     const shown = this.#scenes.flatMap(({ name: scene, settings }) =>
       (settings.items ?? []).flatMap(({ name, visible }) => (visible ? `${name} in ${collection}/${scene}` : [])),

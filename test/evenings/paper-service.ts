@@ -122,11 +122,11 @@ export class PaperService {
   appStarts(): void {
     this.isSignInHeard = true;
     this.isAccountKnown = false;
-    this.#isNewToApp();
+    this.#appForgets();
   }
 
-  #isNewToApp(): void {
-    for (const account of Object.values(this.accounts)) account.isNewToApp();
+  #appForgets(): void {
+    for (const account of Object.values(this.accounts)) account.appForgets();
   }
 
   signIn(account: AccountName): void {
@@ -142,7 +142,7 @@ export class PaperService {
   changeHands(isAppOpen: boolean): void {
     this.owner = this.signedIn;
     if (isAppOpen && this.isAccountKnown) this.#heardOwner = this.owner;
-    this.#isNewToApp();
+    this.#appForgets();
   }
 
   readonly request = async (url: string, sent: WebRequest): Promise<WebResponse> => {

@@ -30,11 +30,11 @@ const MOMENT_MS = 100;
 /** For how long after a switch to a new scene the app may blame that scene if OBS crashes. */
 const UNPROVEN_MS = 5000 + MOMENT_MS;
 
-/** What viewers could see and hear from `since` until the next change. `open`: what was neither hidden nor muted. */
+/** What viewers could see and hear from `since` until the next change. `leftOn`: what was neither hidden nor muted. */
 interface State {
   readonly since: number;
   readonly program: string;
-  readonly open: ReadonlySet<string>;
+  readonly leftOn: ReadonlySet<string>;
 }
 
 export class PutAway {
@@ -55,18 +55,18 @@ export class PutAway {
     random: Random,
     private readonly stage: StudioStage,
   ) {
-    stage.ownObs.habits = {
+    stage.hiddenObs.habits = {
       saveMs: random.pick([50, 50, 1500]),
       fadeMs: random.pick([300, 3000]),
       hasClock: random.chance(0.5),
       diesAfterMs: random.pick([0, 1000, 4000]),
     };
-    stage.ownObs.onSending = (obs) => this.#begin(obs);
+    stage.hiddenObs.onSending = (obs) => this.#begin(obs);
   }
 
   events(random: Random, judge: Pick<StudioJudge, 'interrupt'>): Events {
     const byHand = (edit: (scenes: PaperScenes) => unknown) => () => {
-      const { obs } = this.stage.ownObs;
+      const { obs } = this.stage.hiddenObs;
       // The streamer can't make two changes at the same moment.
       if (!obs || this.#states.at(-1)?.since === this.#now) return false;
       edit(obs.scenes);
@@ -102,7 +102,7 @@ export class PutAway {
   }
 
   check(): string | undefined {
-    const { obs } = this.stage.ownObs;
+    const { obs } = this.stage.hiddenObs;
     if (obs && obs === this.#obs) this.#aliveAt = this.#now;
     return this.#wrong;
   }
@@ -111,14 +111,14 @@ export class PutAway {
     return this.stage.clock.awakeNow;
   }
 
-  #note({ scenes: { program, open } }: PaperObsProgram): void {
-    this.#states.push({ since: this.#now, program, open });
+  #note({ scenes: { program, leftOn } }: PaperObsProgram): void {
+    this.#states.push({ since: this.#now, program, leftOn });
   }
 
   /** What the streamer had hidden or muted must stay so, and a scene that the streamer had left must not come back. */
   #begin(obs: PaperObsProgram): void {
     if (obs === this.#obs) return; // OBS wasn't started again. It has only begun to send its picture again.
-    const { saveMs } = this.stage.ownObs.habits;
+    const { saveMs } = this.stage.hiddenObs.habits;
     const savingMs = 2 * saveMs + MOMENT_MS;
     const unsavedMs = Math.max(UNSAVED_MS, REST * savingMs) + savingMs;
     if (this.#aliveAt - this.#beganAt >= unsavedMs) this.#savedUntil = this.#aliveAt - unsavedMs;
@@ -140,9 +140,11 @@ export class PutAway {
     const known = app === this.#obs?.app ? seen : saved;
     const [first] = saved;
     if (!first) return undefined;
-    const back = [...scenes.open].find((thing) => !known.some(({ open }) => open.has(thing)));
+    const back = [...scenes.leftOn].find((thing) => !known.some(({ leftOn }) => leftOn.has(thing)));
     if (back !== undefined) return `the streamer had put this away: ${back}`;
-    const gone = [...first.open].find((thing) => !scenes.open.has(thing) && saved.every(({ open }) => open.has(thing)));
+    const gone = [...first.leftOn].find(
+      (thing) => !scenes.leftOn.has(thing) && saved.every(({ leftOn }) => leftOn.has(thing)),
+    );
     if (gone !== undefined) return `the streamer had not put this away: ${gone}`;
     // If the app blames the latest scene for the crash of OBS, the next OBS can show an earlier scene.
     const mayBlameScene = failedStarts > 0 || this.#states.at(-1)?.program === DEADLY;

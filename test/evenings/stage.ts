@@ -4,11 +4,12 @@ import { forOwnPublisher } from '#platform/rtmp/index.ts';
 import type { Random } from '#shared/testing/random.ts';
 import type { CompositeCanvas } from '#shared/irl/source-switcher.ts';
 import { type AccountName, accountOf, keyOf } from './paper-account.ts';
+import type { PaperClock } from './paper-clock.ts';
 import { PaperPc, type PaperPcWorld } from './paper-pc.ts';
 import { PaperServer } from './paper-server.ts';
 import { PaperService } from './paper-service.ts';
 import { Platforms } from './platforms.ts';
-import { Encoders, Feed, Obs, type Encoder, type Origin } from './sources.ts';
+import { Encoders, Feed, FRAME_MS, Obs, type Encoder, type Origin } from './sources.ts';
 
 export const PLATFORMS = ['platform-1', 'platform-2'] as const;
 export const RELAYS = ['relay-a', 'relay-b', 'pod'] as const;
@@ -119,6 +120,16 @@ export function createStage<Pc extends PaperPc = PaperPc>(
     },
   };
 }
+
+/** Returns a function that lets time pass, in which all connected sources send. */
+export const createPass =
+  ({ obs, phone, studio }: Pick<Stage, 'obs' | 'phone' | 'studio'>, clock: PaperClock) =>
+  async (ms: number): Promise<void> => {
+    for (const until = steadyNow() + ms; steadyNow() < until;) {
+      for (const { feed } of [phone, studio, obs]) feed?.sendNext();
+      await clock.advance(FRAME_MS);
+    }
+  };
 
 /** The phone sends its picture to a server on the internet, from which the app fetches it. */
 class Phone {

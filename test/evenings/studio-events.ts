@@ -150,7 +150,7 @@ export function delayEvents(random: Random, { service }: StudioStage, judge: Stu
   };
 }
 
-export function sourceEvents({ obs, phone, ownObs }: StudioStage, judge: StudioJudge): Events {
+export function sourceEvents({ obs, phone, hiddenObs }: StudioStage, judge: StudioJudge): Events {
   return {
     'OBS starts streaming': [
       3,
@@ -175,7 +175,7 @@ export function sourceEvents({ obs, phone, ownObs }: StudioStage, judge: StudioJ
       return phone.end();
     },
     'the sources stay away'() {
-      if (ownObs.running > 0 || !(obs.feed || phone.feed)) return false;
+      if (hiddenObs.running > 0 || !(obs.feed || phone.feed)) return false;
       judge.mayTakeOff();
       obs.stopStreaming();
       phone.end();
@@ -185,7 +185,7 @@ export function sourceEvents({ obs, phone, ownObs }: StudioStage, judge: StudioJ
 }
 
 export function troubles(random: Random, stage: StudioStage, judge: StudioJudge): Events {
-  const { ownObs, pc, service } = stage;
+  const { hiddenObs, pc, service } = stage;
   const trouble = (begin: () => unknown) => () => {
     judge.mayKeepOff();
     return begin();
@@ -195,15 +195,15 @@ export function troubles(random: Random, stage: StudioStage, judge: StudioJudge)
     return begin();
   };
   return {
-    'the studio dies': interruption(ownObs.die),
-    'the studio hangs': interruption(ownObs.hang),
-    'the studio crashes with a message': interruption(ownObs.crash),
+    'the studio dies': interruption(hiddenObs.die),
+    'the studio hangs': interruption(hiddenObs.hang),
+    'the studio crashes with a message': interruption(hiddenObs.crash),
     "a stream controller stops the studio's stream"() {
       judge.mayTakeOff();
-      return ownObs.stopByHand();
+      return hiddenObs.stopByHand();
     },
-    'the studio can not start': trouble(() => void (ownObs.canLaunch = false)),
-    'the studio can start': () => (ownObs.canLaunch = true),
+    'the studio can not start': trouble(() => void (hiddenObs.canLaunch = false)),
+    'the studio can start': () => (hiddenObs.canLaunch = true),
     'the service has a bad day': trouble(() => (service.mood = random.pick(BAD_DAYS))),
     'the service answers'() {
       if (service.mood !== 'answering') judge.elsewhere.answersAnew();
@@ -216,13 +216,13 @@ export function troubles(random: Random, stage: StudioStage, judge: StudioJudge)
 }
 
 export function pcEvents(random: Random, stage: StudioStage, judge: StudioJudge): Events {
-  const { pc, service, ownObs, clock, phone } = stage;
+  const { pc, service, hiddenObs, clock, phone } = stage;
   return {
     'the app is killed': () => judge.inApp(({ process }) => process.end()),
     'the app starts'() {
       if (judge.app || !service.isOwnerSignedIn) return false;
       service.appStarts();
-      return judge.appStarted(startApp(pc, service, ownObs));
+      return judge.appStarted(startApp(pc, service, hiddenObs));
     },
     'a page loads': () => judge.inApp(({ pageLoaded }) => pageLoaded()),
     'the clock is put back': () => clock.putBack(random.pick([60_000, 3_600_000])),

@@ -181,8 +181,8 @@ export class StudioJudge {
   }
 
   get #canObsStart(): boolean {
-    const { ownObs, pc, service } = this.stage;
-    return ownObs.canLaunch && !pc.isPortTaken && service.mood !== 'signed out';
+    const { hiddenObs, pc, service } = this.stage;
+    return hiddenObs.canLaunch && !pc.isPortTaken && service.mood !== 'signed out';
   }
 
   #press(wish: 'live' | 'unsure' | 'none'): number {
@@ -263,8 +263,8 @@ export class StudioJudge {
    * the app doesn't go live.
    */
   get isStudioGoLive(): boolean {
-    const { service, ownObs, pc } = this.stage;
-    const isThere = ownObs.running > 0 || pc.preferences.obsAtLaunch !== false;
+    const { service, hiddenObs, pc } = this.stage;
+    const isThere = hiddenObs.running > 0 || pc.preferences.obsAtLaunch !== false;
     // For the cloud studio, the phone turns `studioDesired` on, too, although it needs no studio on this PC.
     const isForPhone = Boolean(recordOf(service.state.relayStatus.shared).cloudStudioEnabled);
     // If the answers of the service's machines differ, the app may stay off air.
@@ -350,7 +350,7 @@ export class StudioJudge {
   }
 
   check(): string | undefined {
-    const { ownObs } = this.stage;
+    const { hiddenObs } = this.stage;
     const end = this.elsewhere.look();
     // If the relay is off, the end of the broadcast from another device also takes the streamer's OBS off air.
     if (end === 'told' && this.elsewhere.isOn('relayOff')) this.picture.stopped();
@@ -358,8 +358,8 @@ export class StudioJudge {
     const isSettled = this.#now > this.#pressedAt + MOVE_MS + this.lateMs;
     const wrong = this.#refusal ?? this.#unasked() ?? this.#unstopped() ?? this.picture.look(isSettled);
     if (wrong) return wrong;
-    if (ownObs.running > 1) return 'two OBS run';
-    if (!ownObs.isRecording || this.app?.streaming.shadow.isGoLiveOrdered) this.#recordingSince = this.#now;
+    if (hiddenObs.running > 1) return 'two OBS run';
+    if (!hiddenObs.isRecording || this.app?.streaming.shadow.isGoLiveOrdered) this.#recordingSince = this.#now;
     if (this.#now - this.#recordingSince > RECORDING_MS) return 'the studio records without a broadcast';
     // Right after a Go Live, viewers may still see the last pictures of the previous broadcast.
     const hasBegun = !this.isDark && this.#now > this.#pressedAt + DARK_MS + this.lateMs;
@@ -390,8 +390,8 @@ export class StudioJudge {
 
   /** Whether the sources have been gone for too long. That can't happen while the studio is running. */
   #isGoneForGood(): boolean {
-    const { obs, phone, ownObs, seen } = this.stage;
-    if (obs.feed || phone.feed || ownObs.running > 0) {
+    const { obs, phone, hiddenObs, seen } = this.stage;
+    if (obs.feed || phone.feed || hiddenObs.running > 0) {
       this.#sourceAt = this.#now;
       this.#hasBegun = seen().some(({ at }) => at > this.#pressedAt);
       return false;

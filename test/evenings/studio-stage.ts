@@ -41,7 +41,7 @@ export function createStudioStage(random: Random, clock: PaperClock, isQuick: bo
     clock,
     stepMs,
     /** The OBS that the app starts and ends. `stage.studio` simulates the picture that this OBS sends. */
-    ownObs: new PaperStudio(stage.studio),
+    hiddenObs: new PaperStudio(stage.studio),
     seen: () => seenBy([...PLATFORMS, ...RELAYS]),
     isLitSince,
     /** The platforms whose viewers see a picture now. */

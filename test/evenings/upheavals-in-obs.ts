@@ -52,7 +52,7 @@ export function upheavalsInObs(world: EditsWorld): Events {
       const wasThere = wishes.get(`${id} ${tag} there`)?.value !== false;
       const undo = obs.remove(sceneName, item);
       watch.sayCopies(id, tag);
-      if (itemsOf(obs, id, tag).length > 0) watch.oneIsTakenOut(id, tag);
+      if (itemsOf(obs, id, tag).length > 0) watch.copyIsDeleted(id, tag);
       undos.push(() => {
         if (tag === 'tag-cam' && hasWebcam(obs, id)) return;
         undo();

@@ -25,17 +25,17 @@ export class WhosePicture {
 
   /** Whether the next Go Live certainly puts the streamer's OBS on air again. */
   get isObsNext(): boolean {
-    const { obs, ownObs, service } = this.stage;
-    const isStudioNext = this.#mayWantStudio && ownObs.running > 0;
+    const { obs, hiddenObs, service } = this.stage;
+    const isStudioNext = this.#mayWantStudio && hiddenObs.running > 0;
     const isWaiting = this.#isObsStopped && this.is('OBS') && obs.isStreaming;
     return isWaiting && !isStudioNext && service.mood === 'answering';
   }
 
   /** If the studio is running, the next Go Live can show it, even if viewers saw the streamer's OBS before. */
   stopped(): void {
-    const { seen, clock, ownObs } = this.stage;
+    const { seen, clock, hiddenObs } = this.stage;
     const isSeen = seen().some(({ at }) => at === clock.awakeNow);
-    if (isSeen) this.#isObsStopped = this.is('OBS') && ownObs.running === 0;
+    if (isSeen) this.#isObsStopped = this.is('OBS') && hiddenObs.running === 0;
     // A Stop before viewers have seen anything leaves the studio running, and the next Go Live shows it.
     this.#mayWantStudio &&= !isSeen;
   }

@@ -20,7 +20,7 @@ interface Wish {
 }
 
 /** How long the app may take to notice a change in OBS while the streamer makes more changes. */
-const UNSEEN_MS = 6000;
+export const UNSEEN_MS = 6000;
 /**
  * How long the app may take to notice that a source was hidden or muted. If OBS crashes later than that, the next OBS
  * must keep the source hidden or muted.
