@@ -9,7 +9,7 @@ import { RUNNING_STATE, type GameStateReport } from '#shared/game-state/report.t
 import { recordOf } from '#shared/outside-data.ts';
 import type { Shadow } from '#shared/game-state/vision/vision-shadow.ts';
 import { edgeOf, isReportable } from './edge.ts';
-import { GONE_BEATS, nextAbsence, PRESENT, type Beat } from './gone.ts';
+import { GONE_BEATS, nextAbsence, NO_ABSENCE, type Beat } from './gone.ts';
 
 export const ENDPOINT = '/api/ads-manager/game-state';
 const COALESCE_MS = 20_000;
@@ -46,7 +46,7 @@ export function createReportDoor({ post, shadow }: ReportDoorWorld): ReportDoor 
   let lastBeat: Beat | undefined;
   let beatAt = -Infinity;
   let lastEdge = '';
-  let absence = PRESENT;
+  let absence = NO_ABSENCE;
   /** Settles when the service has answered the last report. */
   let answered: Promise<unknown> = Promise.resolve();
   const sessions = new Map<string, string>();
@@ -76,7 +76,7 @@ export function createReportDoor({ post, shadow }: ReportDoorWorld): ReportDoor 
       return;
     }
     if (!fits(payload)) return;
-    absence = PRESENT;
+    absence = NO_ABSENCE;
     void send(payload);
   }
 
@@ -146,7 +146,7 @@ export function createReportDoor({ post, shadow }: ReportDoorWorld): ReportDoor 
     notePresence(beat) {
       lastBeat = beat;
       beatAt = performance.now();
-      absence = lastSent ? nextAbsence(absence, lastSent.game, beat) : PRESENT;
+      absence = lastSent ? nextAbsence(absence, lastSent.game, beat) : NO_ABSENCE;
       if (!lastSent || absence.beats < GONE_BEATS) return;
       counts.goneStops += 1;
       console.log(

@@ -17,7 +17,7 @@ import {
   MAX_VDF_LEN,
   parseLibraryFolders,
 } from '#shared/game-state/steam-library.ts';
-import { isRecord } from '#shared/outside-data.ts';
+import { isMissing } from '#shared/json-file.ts';
 
 const CS2_RESTART_NOTICE = 'Restart CS2 once so it picks up the new config.';
 const DOTA2_RESTART_NOTICE = 'Restart Dota 2 once so it picks up the new config.';
@@ -126,7 +126,7 @@ function isInstalled({ createSegment }: TitleSpec, folder: string, { statSync: s
   try {
     return stat(ownFolder).isDirectory();
   } catch (error) {
-    if (isRecord(error) && error.code === 'ENOENT') return false;
+    if (isMissing(error)) return false;
     throw error;
   }
 }
@@ -171,10 +171,10 @@ export function mergeInstalls(title: SteamTitle, results: readonly CfgInstallRes
   const failed = results.flatMap((result) => result.failed);
   const written = results.flatMap((result) => result.written);
   const hasError = results.some(({ reason }) => reason === 'error');
-  const worst = Math.max(0, ...results.map(({ reason }) => RANKS.indexOf(reason)));
+  const mostHelpful = Math.max(0, ...results.map(({ reason }) => RANKS.indexOf(reason)));
   return {
     ok,
-    reason: ok ? (hasError ? 'error' : verdict(true, failed.length > 0)) : RANKS[worst]!,
+    reason: ok ? (hasError ? 'error' : verdict(true, failed.length > 0)) : RANKS[mostHelpful]!,
     title,
     written,
     skipped: results.flatMap((result) => result.skipped),

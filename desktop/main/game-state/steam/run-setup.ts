@@ -5,13 +5,13 @@ import type { SteamTitle } from '#protocol/game-state.ts';
 import { errorText } from '#shared/error-text.ts';
 import { STEAM_SETUP } from '../../app/files.ts';
 import { nothingInstalled } from './cfg-installer.ts';
-import type { Installs, SteamSetup } from './setup.ts';
+import type { Installs, SteamSetupOrder } from './setup.ts';
 
 /** Reading the registry and all disks never takes that long. */
 const LIMIT_MS = 45_000;
 
 /** Never throws, and ends early when `until` is aborted. */
-export type RunSteamSetup = (setup: SteamSetup, until: AbortSignal) => Promise<Installs>;
+export type RunSteamSetup = (setup: SteamSetupOrder, until: AbortSignal) => Promise<Installs>;
 
 export function createSteamSetup(
   startUtilityProcess: Shell['startUtilityProcess'],
@@ -32,7 +32,7 @@ export function createSteamSetup(
   };
 }
 
-function answerOf(child: UtilityProcess, setup: SteamSetup, until: AbortSignal): Promise<Installs> {
+function answerOf(child: UtilityProcess, setup: SteamSetupOrder, until: AbortSignal): Promise<Installs> {
   for (const output of [child.stdout, child.stderr]) output.resume();
   return new Promise((resolve, reject) => {
     child.port.onMessage((message) => {

@@ -17,7 +17,7 @@ import {
 } from './cfg-installer.ts';
 import { readSteamRegistry } from './registry.ts';
 
-export interface SteamSetup extends Pick<CfgInstallOptions, 'port' | 'token'> {
+export interface SteamSetupOrder extends Pick<CfgInstallOptions, 'port' | 'token'> {
   readonly platform: string;
 }
 
@@ -36,7 +36,7 @@ const NOT_FOUND = Object.assign(new Error('the disk does not answer'), { code: '
 const pc: SteamSetupWorld = { env: process.env, touch: stat, diskLimitMs: 10_000 };
 
 export async function setUpSteamGames(
-  { platform, port, token }: SteamSetup,
+  { platform, port, token }: SteamSetupOrder,
   log: CfgInstallOptions['log'],
   world = pc,
 ): Promise<Installs> {
