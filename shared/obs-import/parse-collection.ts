@@ -64,7 +64,11 @@ export const CAMERA_KINDS: ReadonlySet<string> = new Set([
   'vlc_source',
 ]);
 
-const ALIGN_TOP_LEFT = 5;
+/** In OBS's files, `align` adds up the sides at which a position lies. */
+const SIDE = { left: 1, right: 2, top: 4, bottom: 8 } as const;
+export const ALIGN_TOP_LEFT = SIDE.left + SIDE.top;
+/** A value of `bounds_type`: the source fills its box as far as possible without changing its proportions. */
+export const BOUNDS_SCALE_INNER = 2;
 
 const UNSUPPORTED_REASON: ReadonlyMap<string, string> = new Map([
   ['monitor_capture', 'display capture can’t render in Vesk'],
@@ -171,7 +175,7 @@ export function itemBox({ pos, boundsType, scale, align, rotation = 0 }: ParsedO
     if (boundsType > 0 || side > 0) return 0;
     return align & before ? -length : align & after ? length : 0;
   };
-  const [x, y] = [shift(size.w, scale.x, [1, 2]), shift(size.h, scale.y, [4, 8])];
+  const [x, y] = [shift(size.w, scale.x, [SIDE.left, SIDE.right]), shift(size.h, scale.y, [SIDE.top, SIDE.bottom])];
   const [cos, sin] = [Math.cos((rotation * Math.PI) / 180), Math.sin((rotation * Math.PI) / 180)];
   return { x: pos.x + x * cos - y * sin, y: pos.y + x * sin + y * cos, ...size };
 }

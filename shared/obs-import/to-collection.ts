@@ -4,6 +4,7 @@
  */
 import { forObs } from './for-obs.ts';
 import type { ObsSceneOp, TransformOp } from './obs-scene-op.ts';
+import { ALIGN_TOP_LEFT, BOUNDS_SCALE_INNER } from './parse-collection.ts';
 
 /** OBS itself gives this id to its main canvas on every PC. */
 export const MAIN_CANVAS_UUID = '6c69626f-6273-4c00-9d88-c5136d61696e';
@@ -57,10 +58,6 @@ interface SceneEntry {
   readonly settings: { readonly items: readonly object[]; readonly canvas_active?: true };
   readonly canvas_uuid?: string;
 }
-
-/** The source fills its box as far as possible without changing its proportions. */
-const BOUNDS_SCALE_INNER = 2;
-const ALIGN_TOP_LEFT = 5;
 
 export function buildCollection({
   scenes = [],

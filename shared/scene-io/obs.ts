@@ -2,7 +2,14 @@
 import { forObs } from '../obs-import/for-obs.ts';
 import type { Size } from '../obs-import/canvas-scaling.ts';
 import { IMAGE_WITHOUT_SIZE } from '../obs-import/imported-source.ts';
-import { itemBox, itemSize, parseObsCollection, type ParsedObsScene } from '../obs-import/parse-collection.ts';
+import {
+  ALIGN_TOP_LEFT,
+  BOUNDS_SCALE_INNER,
+  itemBox,
+  itemSize,
+  parseObsCollection,
+  type ParsedObsScene,
+} from '../obs-import/parse-collection.ts';
 import { filledText, recordOf } from '../outside-data.ts';
 import { REFERENCE_FRAME } from '../scene-schema/scene.ts';
 import type { ExportItem, ExportOptions, ImportOptions } from './map.ts';
@@ -87,9 +94,9 @@ function sceneItemOf({ name, x, y, w, h, visible }: ExportItem): object {
     name,
     pos: { x, y },
     bounds: { x: w, y: h },
-    bounds_type: 2, // OBS fits the source into its box without changing its proportions.
+    bounds_type: BOUNDS_SCALE_INNER,
     visible,
     scale: { x: 1, y: 1 },
-    align: 5, // The position is that of the top left corner.
+    align: ALIGN_TOP_LEFT,
   };
 }

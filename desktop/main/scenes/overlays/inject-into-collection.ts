@@ -1,5 +1,6 @@
 /** Writes an overlay into a saved scene collection: a source with its page, and an item that shows the source. */
 import type { Result } from '#protocol/result.ts';
+import { ALIGN_TOP_LEFT, BOUNDS_SCALE_INNER } from '#shared/obs-import/parse-collection.ts';
 import { finiteNumber, isRecord, listOf, recordOf } from '#shared/outside-data.ts';
 import { refusal } from '../../bridge/answers.ts';
 import type { OverlayBox } from './overlay-source.ts';
@@ -19,10 +20,6 @@ export interface InjectedSource {
  * already had it.
  */
 export type InjectAction = 'created' | 'reused' | 'refreshed';
-
-/** OBS's numbers for "fit into the box and keep the proportions" and for the top left corner. */
-const SCALE_INNER = 2;
-const TOP_LEFT = 5;
 
 export function injectIntoCollection(
   collection: Json,
@@ -63,7 +60,7 @@ function withItemResized(scene: Json, item: unknown, box: OverlayBox): Json {
 
 function withNewItem(scene: Json, name: string, box: OverlayBox): Json {
   const items = listOf(scene.items);
-  const place = { pos: { x: box.x, y: box.y }, ...boundsOf(box), scale: { x: 1, y: 1 }, align: TOP_LEFT };
+  const place = { pos: { x: box.x, y: box.y }, ...boundsOf(box), scale: { x: 1, y: 1 }, align: ALIGN_TOP_LEFT };
   const item = { name, visible: true, ...place };
   const counter = finiteNumber(scene.id_counter);
   if (counter === undefined) return { ...scene, items: [...items, item] };
@@ -72,4 +69,7 @@ function withNewItem(scene: Json, name: string, box: OverlayBox): Json {
   return { ...scene, id_counter: id, items: [...items, { ...item, id }] };
 }
 
-const boundsOf = ({ width, height }: OverlayBox) => ({ bounds: { x: width, y: height }, bounds_type: SCALE_INNER });
+const boundsOf = ({ width, height }: OverlayBox) => ({
+  bounds: { x: width, y: height },
+  bounds_type: BOUNDS_SCALE_INNER,
+});
