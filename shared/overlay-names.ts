@@ -4,16 +4,16 @@ import { OVERLAY_SOURCE_NAMES, overlaySourceName } from './widget-sources.ts';
 
 /** An overlay, such as the alerts or a widget, as the service describes it. */
 export interface OverlayRow {
-  readonly kind: OverlayKind;
+  readonly kind: OverlaySourceKind;
   /** Only widgets have `widgetId` and `widgetType`. */
   readonly widgetId?: unknown;
   readonly widgetType?: unknown;
 }
 
-export type OverlayKind = 'alert' | 'tts' | 'widget';
+export type OverlaySourceKind = 'alert' | 'tts' | 'widget';
 
 export interface OverlayIdentity {
-  readonly kind: OverlayKind;
+  readonly kind: OverlaySourceKind;
   /** Exactly as it is written in the name of the OBS source. */
   readonly widgetId?: string;
   /** Whether an older version of the app has given this name. */
