@@ -41,10 +41,27 @@ export function finiteNumber(value: unknown): number | undefined {
   return typeof number === 'number' && Number.isFinite(number) ? number : undefined;
 }
 
+/** Like `Number`, so null, false and an empty text give 0. Undefined for lists, objects and what isn't a number. */
+export function looseNumber(value: unknown): number | undefined {
+  const isPlain = value === null || ['number', 'string', 'boolean'].includes(typeof value);
+  const number = isPlain ? Number(value) : NaN;
+  return Number.isFinite(number) ? number : undefined;
+}
+
 /** For names and messages. `String()` would throw an error for some objects, such as {"toString": 1}. */
 export function asText(value: unknown): string {
   if (typeof value === 'string') return value;
   return typeof value === 'number' || typeof value === 'boolean' || value == null ? String(value) : '[object]';
+}
+
+/** Empty for all but texts. Cuts before it trims, so that a huge text takes no longer than a short one. */
+export function shortText(value: unknown, maxLength: number): string {
+  return typeof value === 'string' ? value.slice(0, maxLength).trim() : '';
+}
+
+/** Replaces halves of an emoji, for which `encodeURIComponent` throws an error, and which OBS refuses. */
+export function wellFormed(text: string): string {
+  return text.replace(/\p{Surrogate}/gu, '\ufffd');
 }
 
 /**

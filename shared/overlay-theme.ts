@@ -2,7 +2,7 @@
  * The colours, fonts and animations of the service's overlays. A value that is missing, or that could do harm in a
  * style sheet, is replaced by its default.
  */
-import { filledText, parseJson, recordOf } from './outside-data.ts';
+import { filledText, looseNumber, parseJson, recordOf } from './outside-data.ts';
 
 const ANIMATIONS = ['none', 'fade', 'slide', 'pop', 'wipe', 'bounce'] as const;
 const LAYOUTS = ['top', 'bottom', 'center', 'top-left', 'top-right', 'bottom-left', 'bottom-right'] as const;
@@ -138,9 +138,8 @@ function fontList(value: unknown, fallback: string): string {
   return typeof value === 'string' && /^[\w .,'"-]{1,80}$/.test(value) ? value : fallback;
 }
 
-/** The text "12" counts as 12. An empty text, false and null count as 0. */
 function wholeNumber(value: unknown, max: number, fallback: number): number {
-  const whole = typeof value === 'object' && value !== null ? NaN : Math.round(Number(value));
+  const whole = Math.round(looseNumber(value) ?? NaN);
   // Adding 0 turns -0 into 0.
   return whole >= 0 && whole <= max ? whole + 0 : fallback;
 }

@@ -1,5 +1,5 @@
 /** The address that adds the service's bot to a Discord server. All programs of the service must build the same one. */
-import { asText, recordOf } from '../outside-data.ts';
+import { asText, recordOf, wellFormed } from '../outside-data.ts';
 
 const AUTHORIZE_URL = 'https://discord.com/oauth2/authorize';
 
@@ -42,7 +42,6 @@ export function inviteUrl(options?: InviteOptions): string {
   return `${AUTHORIZE_URL}?${parameters.join('&')}`;
 }
 
-/** Replaces halves of an emoji, for which `encodeURIComponent` would throw an error. */
 function encoded(text: string): string {
-  return encodeURIComponent(text.replace(/\p{Surrogate}/gu, '\ufffd'));
+  return encodeURIComponent(wellFormed(text));
 }

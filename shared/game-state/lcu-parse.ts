@@ -1,4 +1,5 @@
 /** Translates the phases that League of Legends reports, such as "InProgress", into the app's own states. */
+import { shortText } from '../outside-data.ts';
 import type { AdGameState, AdWindowClass, GameStateReport } from './report.ts';
 
 export interface LcuPhase {
@@ -35,10 +36,10 @@ export const LCU_PHASE_FOLDED: ReadonlyMap<string, string> = new Map(
  * Returns null if `phase` is empty.
  */
 export function phaseToReading(phase: unknown, prevPhase: unknown, atMs: number): GameStateReport | null {
-  const token = tokenOf(phase);
+  const token = shortText(phase, MAX_PHASE_TOKEN_LEN);
   if (!token) return null;
   const row = rowOf(token);
-  const isOpening = row?.windowClass && rowOf(tokenOf(prevPhase))?.state !== row.state;
+  const isOpening = row?.windowClass && rowOf(shortText(prevPhase, MAX_PHASE_TOKEN_LEN))?.state !== row.state;
   return {
     v: 1,
     game: LCU_GAME_SLUG,
@@ -49,11 +50,6 @@ export function phaseToReading(phase: unknown, prevPhase: unknown, atMs: number)
     ...(Number.isFinite(atMs) && atMs > 0 && { ts: atMs }),
     ...(isOpening && { event: 'window_open', window: { class: row.windowClass } }),
   };
-}
-
-/** Cuts before it trims, so that a huge text takes no longer than a short one. */
-function tokenOf(phase: unknown): string {
-  return typeof phase === 'string' ? phase.slice(0, MAX_PHASE_TOKEN_LEN).trim() : '';
 }
 
 function rowOf(token: string): LcuPhase | undefined {

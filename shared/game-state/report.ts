@@ -131,7 +131,6 @@ export function isKnownGame(slug: unknown): boolean {
   return wordOf(GAME_SLUGS, gameSlug(slug)) !== undefined;
 }
 
-/** Cuts before it trims, so that a huge text takes no longer than a short one. */
 function tokenOf(value: unknown): string {
   return joinedText(value, MAX_TOKEN_LEN).trim().toLowerCase();
 }

@@ -1,4 +1,5 @@
 /** One value that OBS can't read makes it ignore a whole file with scenes, or close its connection to the app. */
+import { wellFormed } from '../outside-data.ts';
 
 /** The largest number that JavaScript can store and that fits into the 64 bits of OBS's whole numbers. */
 const LARGEST = 2 ** 63 - 1024;
@@ -21,5 +22,5 @@ function readable(value: unknown, depth: number): unknown {
 }
 
 function readableText(text: string): string {
-  return text.replace(/[\0\p{Surrogate}]/gu, '\ufffd');
+  return wellFormed(text).replaceAll('\0', '\ufffd');
 }

@@ -1,5 +1,5 @@
 /** The addresses of the service's pages that draw texts, images, alerts, widgets and music. */
-import { asText, finiteNumber, recordOf } from '../outside-data.ts';
+import { asText, finiteNumber, recordOf, wellFormed } from '../outside-data.ts';
 import type { TextStyle, UncheckedSource } from '../scene-schema/scene.ts';
 
 export function textOverlayUrl(
@@ -74,9 +74,7 @@ function formUrl(base: string, page: Page, query: Readonly<Record<string, unknow
 }
 
 function tokenUrl(base: string | undefined, page: Page, token: unknown): string {
-  // `encodeURIComponent` would throw an error for halves of an emoji.
-  const wellFormed = asText(token).replace(/\p{Surrogate}/gu, '\ufffd');
-  return `${pageAddress(base, page)}?t=${encodeURIComponent(wellFormed)}`;
+  return `${pageAddress(base, page)}?t=${encodeURIComponent(wellFormed(asText(token)))}`;
 }
 
 function pageAddress(base: string | undefined, page: Page): string {

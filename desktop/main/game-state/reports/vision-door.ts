@@ -6,7 +6,7 @@ import type { VisionView, VisionWindowStatus } from '#protocol/game-state.ts';
 import type { AdGameWindow, GameStateReport } from '#shared/game-state/report.ts';
 import { VISION_GAME_SLUGS } from '#shared/game-state/vision/vision-pack.ts';
 import type { Shadow } from '#shared/game-state/vision/vision-shadow.ts';
-import { filledText, isRecord } from '#shared/outside-data.ts';
+import { filledText, isRecord, looseNumber } from '#shared/outside-data.ts';
 import type { OnReading } from '../detector.ts';
 
 /** All missing in a build without the hidden window. */
@@ -86,13 +86,13 @@ export function createVisionDoor({ shadow, report, ...window }: VisionDoorWorld)
 function reportOf(game: string, reading: Readonly<Record<string, unknown>>): GameStateReport {
   const event = filledText(reading.event);
   const window = windowOf(reading);
-  const packVersion = numberOf(reading.packVersion);
+  const packVersion = looseNumber(reading.packVersion);
   return {
     v: 1,
     game,
     state: filledText(reading.state) ?? 'menu',
     source: 'vision',
-    confidence: numberOf(reading.confidence) ?? 0,
+    confidence: looseNumber(reading.confidence) ?? 0,
     sessionId: filledText(reading.sessionId) ?? '',
     ...(event && { event }),
     ...(window && { window }),
@@ -102,12 +102,6 @@ function reportOf(game: string, reading: Readonly<Record<string, unknown>>): Gam
 
 function windowOf(reading: Readonly<Record<string, unknown>>): AdGameWindow<string> | undefined {
   const windowClass = filledText(reading.window);
-  const secondsLeft = numberOf(reading.windowSecondsLeft);
+  const secondsLeft = looseNumber(reading.windowSecondsLeft);
   return windowClass ? { class: windowClass, ...(secondsLeft !== undefined && { secondsLeft }) } : undefined;
-}
-
-/** As `Number` converts it, but undefined for objects, lists and all that isn't a finite number. */
-function numberOf(value: unknown): number | undefined {
-  const number = typeof value === 'object' && value !== null ? NaN : Number(value);
-  return Number.isFinite(number) ? number : undefined;
 }

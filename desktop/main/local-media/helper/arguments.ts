@@ -1,4 +1,5 @@
 /** Reads the orders that pages and the service give to music players. A value that can't be read gives undefined. */
+import { looseNumber } from '#shared/outside-data.ts';
 import type { TransportVerb } from './helper-protocol.ts';
 
 const VERBS: readonly TransportVerb[] = ['play', 'pause', 'next', 'previous'];
@@ -13,21 +14,14 @@ export function normalizeVerb(value: unknown): TransportVerb | undefined {
 
 /** A position before the start of the song, which may come from rounding, counts as the start. */
 export function normalizeSeekSeconds(value: unknown): number | undefined {
-  const seconds = readNumber(value);
+  const seconds = looseNumber(value);
   return seconds === undefined ? undefined : clamp(seconds, SEEK_MAX_SECONDS);
 }
 
 /** Windows' volume mixer uses numbers from 0 to 1. */
 export function volumePctToLevel(value: unknown): number | undefined {
-  const percent = readNumber(value);
+  const percent = looseNumber(value);
   return percent === undefined ? undefined : Math.round(clamp(percent, 100)) / 100;
-}
-
-/** Like `Number`, so null, false and an empty text give 0. Objects and lists give undefined. */
-export function readNumber(value: unknown): number | undefined {
-  const isPlain = value === null || ['number', 'string', 'boolean'].includes(typeof value);
-  const number = isPlain ? Number(value) : NaN;
-  return Number.isFinite(number) ? number : undefined;
 }
 
 export function clamp(value: number, high: number): number {
