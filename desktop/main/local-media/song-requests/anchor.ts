@@ -1,4 +1,4 @@
-/** Picks the music player that the app pauses or makes quieter for song requests, and whose songs viewers see. */
+/** The anchor is the music player that the app pauses or turns down for song requests, and whose songs viewers see. */
 import type { LocalMediaEvent, MediaPolicyView } from '#protocol/local-media.ts';
 import type { Supervisor } from '../helper/supervisor.ts';
 import type { OnStream } from '../now-playing/on-stream.ts';

@@ -134,11 +134,6 @@ export function createMediaPolicy(): MediaPolicyEngine {
     hasYielded = hasSongEnded = false;
   };
 
-  const ownsSpeakers = () => {
-    hasYielded = queue.playing || (hasYielded && queue.queued > 0);
-    return hasYielded;
-  };
-
   const giveWay = () => {
     release();
     if (settings.policy !== 'duck' || cannotDuck) {
@@ -164,8 +159,9 @@ export function createMediaPolicy(): MediaPolicyEngine {
   };
 
   const decide = (): MediaPolicyAction[] => {
+    hasYielded = queue.playing || (hasYielded && queue.queued > 0);
     if (!isArmed()) standDown();
-    else if (ownsSpeakers()) giveWay();
+    else if (hasYielded) giveWay();
     else {
       giveBack(resumesOnDrain() && !isPlaying());
       if (settings.policy !== 'finish-current-first') release();

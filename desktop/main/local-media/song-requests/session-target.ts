@@ -1,6 +1,6 @@
 /**
- * Picks the music player that the app pauses or makes quieter for song requests. The app's own player is never picked,
- * because it plays the requests.
+ * Finds the streamer's music player if the streamer hasn't picked one by hand. The app's own player never counts,
+ * because it plays the song requests.
  */
 import type { LocalMediaSessionRow } from '#protocol/local-media.ts';
 
