@@ -8,7 +8,7 @@ export function steadyNow(): number {
   return Math.round(performance.timeOrigin + performance.now());
 }
 
-/** Returns a function that stops the calls. The timer doesn't keep the process running. */
+/** For `RepeatingTimer`: all other code uses `every`. The timer doesn't keep the process running. */
 export function repeat(ms: number, run: () => void): () => void {
   const timer = setInterval(run, ms).unref();
   return () => clearInterval(timer);
