@@ -24,7 +24,7 @@ export function createArchiver(world: ArchiverWorld): Archiver {
   /** The archive whose chat is being downloaded. */
   let busy: AccountArchive | undefined;
 
-  /** Undefined if nobody is signed in, or if the archive can't be opened. */
+  /** Opens the account's archive, also for a search. Undefined if nobody is signed in, or if it can't be opened. */
   const getChatlogSync = (accountId: string | null): AccountArchive | undefined => {
     if (accountId === null) return undefined;
     if (opened?.accountId === accountId) return opened;
