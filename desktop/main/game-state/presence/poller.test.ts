@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { layWindows } from '../../../../dev/games/windows.ts';
@@ -82,14 +82,14 @@ test('a failed look at the processes does not count as a closed game', async () 
 
 test('a late answer of Windows does not report a game that has ended since', async () => {
   const { folder, pc, poller, readings, look } = watch();
-  const isReleased = join(folder, 'released');
+  const [isAsked, isReleased] = [join(folder, 'asked'), join(folder, 'released')];
   pc.breakPowershell(`
     case "$4" in
-      *GetForegroundWindow*) until [ -e '${isReleased}' ]; do sleep 0.05; done; echo VESK-FG:r5apex_dx12 ;;
+      *GetForegroundWindow*) touch '${isAsked}'; until [ -e '${isReleased}' ]; do sleep 0.05; done; echo VESK-FG:r5apex_dx12 ;;
       *) printf '%s\\n' System Registry smss csrss wininit services lsass svchost r5apex_dx12 ;;
     esac`);
   poller.start();
-  await eventually(() => expect(poller.status().game).toBe('apex'));
+  await eventually(() => existsSync(isAsked));
   pc.breakPowershell();
   expect(await look()).toBeNull();
   writeFileSync(isReleased, '');
