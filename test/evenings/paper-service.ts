@@ -66,6 +66,8 @@ export class PaperService {
   #heardOwner: AccountName = 'A';
   /** Changes with every sign-in and sign-out. The app ignores answers to requests from before the latest change. */
   #signIns = 0;
+  /** How often the app has asked who is signed in. It ignores all answers but the one to its latest question. */
+  #accountQuestions = 0;
   #mood: ServiceMood = 'answering';
   /** How outdated the relay's status may be when the service reports it. */
   lagMs = 0;
@@ -150,12 +152,13 @@ export class PaperService {
     const account = this.accounts[this.signedIn];
     const signIns = this.#signIns;
     const { isSignInHeard } = this;
+    const question = url.endsWith(ACCOUNT) ? ++this.#accountQuestions : undefined;
     const isUneven = mood === 'uneven';
     const anyWhile = () => this.#random.int(0, LONGEST_WAY_MS);
     await sleep(ANSWERS_AFTER_MS[mood] ?? anyWhile());
     const answer = await this.#answer({ mood, account, signIns, isSignInHeard }, url, sent);
     if (isUneven) await sleep(anyWhile());
-    const isAccount = url.endsWith(ACCOUNT) && answer.body === JSON.stringify(account.state.account);
+    const isAccount = question === this.#accountQuestions && answer.body === JSON.stringify(account.state.account);
     if (isAccount && signIns === this.#signIns) {
       this.isAccountKnown = true;
       if (this.isOwnerSignedIn) this.#heardOwner = this.owner;
