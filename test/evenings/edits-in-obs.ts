@@ -5,7 +5,7 @@ import { NEW_TRANSFORM, type PaperItem } from './paper-collection.ts';
 import { HOME, type PaperObs, sizeOf } from './paper-obs.ts';
 import type { Events } from './play-events.ts';
 import { CANVAS, type ScenesStage } from './scenes-stage.ts';
-import { tagOf } from './wishes.ts';
+import { sourcesOf, tagOf } from './wishes.ts';
 
 export const PAGES = 'https://pages.example/';
 const CAMERA = 'studio-cam';
@@ -144,7 +144,11 @@ export function contentInObs(world: EditsWorld): Events {
     obs.ask('SetInputSettings', { inputName: item.input, inputSettings });
   return {
     'a toggle in OBS': withItem(({ obs, id, item, ref, tag }) => {
-      watch.say('OBS', `${id} ${tag} visible`, !item.isEnabled);
+      const key = `${id} ${tag} visible`;
+      const isTakenBack = watch.wishes.get(key)?.device === 'OBS' && watch.wishes.isWithin(key, 1);
+      watch.say('OBS', key, !item.isEnabled);
+      // The app can't notice a toggle that is taken back at once, so the service keeps what the phone has chosen.
+      if (isTakenBack) for (const { visible } of sourcesOf(watch.sceneAt(id), tag)) watch.wishes.allow(key, visible);
       return obs.ask('SetSceneItemEnabled', { ...ref, sceneItemEnabled: !item.isEnabled });
     }),
     'another page in OBS': withItem((edited) => {
