@@ -15,7 +15,7 @@ async function plan(
 ) {
   const ask: AskService = (id) => Promise.resolve(id === '__list__' ? destinations : keyOf(id));
   return planDestinations({
-    wanted: await askForWanted(ask, []),
+    wanted: await askForWanted(ask, [], () => false),
     isPermitted: () => true,
     masterUrl: 'rtmp://127.0.0.1:1935/mixed/1',
     canvas: null,

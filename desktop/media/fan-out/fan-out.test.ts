@@ -150,6 +150,18 @@ test.each([
   expect([...running][0]).toBe(twitch);
 });
 
+test('a destination that takes the program is not interrupted by another key, even if the list changes', async () => {
+  const { service, running, begin, receivers } = createBroadcast();
+  await begin();
+  await vi.advanceTimersByTimeAsync(10);
+  for (const { say } of running) say('total_size=1000');
+  service.answers.kick = keyOf('new-kick');
+  service.answers.__list__ = listOf('kick');
+  service.answers.twitch = null;
+  await vi.advanceTimersByTimeAsync(2 * LOOK_MS);
+  expect(receivers()).toEqual(['kick.example']);
+});
+
 test.each([
   ['beside another destination', ['twitch'], 0],
   ['as the only destination', [], 0],

@@ -10,10 +10,14 @@ export interface WantedDestination extends DestinationRecord {
   readonly key: DestinationKey | null | undefined;
 }
 
-/** Undefined if the list can't be read. `onAir` were turned on when the app last asked in this broadcast. */
+/**
+ * Undefined if the list can't be read. `onAir` were turned on when the app last asked in this broadcast. A destination
+ * that is being served keeps its key: the service may give another one at each question, which would interrupt it.
+ */
 export async function askForWanted(
   ask: AskService,
   onAir: readonly WantedDestination[],
+  isServed: (id: string | number) => boolean,
 ): Promise<readonly WantedDestination[] | undefined> {
   const list = await ask('__list__');
   if (!Array.isArray(list)) return undefined;
@@ -24,8 +28,9 @@ export async function askForWanted(
   const turnedOn = list
     .filter(({ isEnabled }) => isEnabled === true)
     .map(async (destination) => {
-      const key = await keyOf(destination.id);
       const before = onAir.find(({ id }) => id === destination.id);
+      if (before && isServed(before.id)) return { ...destination, key: before.key };
+      const key = await keyOf(destination.id);
       return { ...destination, key: key ?? before?.key ?? key };
     });
   // The list also names destinations that are turned off. A missing destination was deleted if the service refuses its
