@@ -77,6 +77,8 @@ export function clockEvents(
   const sleep = (ms: number) => () => {
     if (!streamer.canSleep) return false;
     clock.sleep(ms);
+    // First, because an ffmpeg that ends still hands over its last pictures.
+    streamer.slept(ms);
     for (const { feed } of [obs, phone, studio]) feed?.pause();
     // While the PC sleeps, servers can close their connections, so some of the ffmpegs end.
     for (const ffmpeg of pc.ffmpegs) {
@@ -85,7 +87,6 @@ export function clockEvents(
       if (ffmpeg.isPull) watch.pullEnds();
     }
     watch.wake();
-    streamer.slept(ms);
     return true;
   };
   return {
