@@ -236,6 +236,7 @@ test.each<[news: string, isOnAir: boolean, evening: Evening]>([
   ],
   ['a Go Live on the phone while the service was out of reach for minutes', true, { 15: RELAY_OFF, 300: PHONE_LIVE }],
   ['a Go Live on the phone while the service was out of reach for hours', false, { 15: RELAY_OFF, 10_000: PHONE_LIVE }],
+  ['a Go Live here just before the PC fell asleep', false, { 15: RELAY_OFF, 20: 'Go Live', 30_000: 'the PC wakes up' }],
   [
     'a Go Live on the phone while the PC was asleep',
     false,

@@ -312,7 +312,10 @@ export function createGoLive(world: GoLiveWorld) {
     onStudioEnd(reason: string) {
       // After the PC has slept, an earlier Go Live must not begin a broadcast any more, even if it was pressed on the
       // phone during the sleep.
-      if (reason === 'asleep') noteStop();
+      if (reason === 'asleep') {
+        noteStop();
+        streaming.setBroadcastIntent(false);
+      }
       // "End for everyone" has already cancelled every earlier Go Live, so a Go Live that waits now is newer and stays.
       const isNextWaiting = reason === 'force_end' && cloudStudio.waiting().cloudStudioWaiting;
       if (!isNextWaiting) cloudStudio.drop();
