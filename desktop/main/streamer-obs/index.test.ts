@@ -93,7 +93,7 @@ test('says what is missing, and creates no OBS folders where OBS is not installe
   });
 });
 
-test('our entry in OBS’s list of services is restored if OBS has lost it or the ingest has moved', async () => {
+test('our entry in OBS’s list of services is renewed if it is missing, has another address, or comes from an older app', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const folder = layRoamingFolder({ 'obs-studio/global.ini': '' });
@@ -105,6 +105,9 @@ test('our entry in OBS’s list of services is restored if OBS has lost it or th
   await vi.advanceTimersByTimeAsync(5000);
   const first = list();
   expect(first).toContain(SERVER);
+  writeFileSync(join(folder, SERVICES), first?.replace(/"max audio bitrate": 160,\s*/, '') ?? '');
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(list()).toBe(first);
   writeFileSync(join(folder, SERVICES), JSON.stringify(JSON.parse(first ?? '')));
   await vi.advanceTimersByTimeAsync(5000);
   expect(list()).not.toContain('\n');
