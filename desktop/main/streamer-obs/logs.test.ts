@@ -73,6 +73,19 @@ test.each<[string, boolean | undefined, (time: string) => string, [time: string,
       ['20:20:00.100', connect],
     ],
   ],
+  [
+    'delays its stream, and the streamer had ended it while OBS was connecting again',
+    true,
+    OBS,
+    [
+      ['20:19:34.436', start],
+      ['20:19:43.474', retry],
+      ['20:19:46.542', connect],
+      ['20:19:47.079', stop],
+      ['20:19:48.570', retry],
+      ['20:20:00.100', connect],
+    ],
+  ],
 ])('whether a stream is new, if the program %s: %s', (_which, isNew, timeOf, lines) => {
   const log = lines.map(([time, line]) => `${timeOf(time)}${line}\r\n`).join('');
   expect(isStreamNew(log, '2030-12-31 20-15-00.txt', new Date(2030, 11, 31, 20, 20, 1))).toBe(isNew);
