@@ -44,18 +44,23 @@ export async function buildAll() {
   });
   await build({ ...common, entryPoints: { 'pages/splash': 'desktop/pages/splash/splash.ts' } });
   await buildVisionScripts(join(out, 'vision'));
-  writeFileSync(join(out, 'pages/splash.html'), splashPage());
+  for (const name of ['splash', 'unreachable']) writeFileSync(join(out, `pages/${name}.html`), ownPage(name));
   // The app starts this file as a program.
   chmodSync(join(out, 'dev/media-helper.js'), 0o755);
   cpSync(join(root, 'desktop/main/local-media/helper/media-local-helper.ps1'), join(out, 'media-local-helper.ps1'));
   cpSync(join(root, 'shared/irl/cards/assets'), join(out, 'shared/irl/cards/assets'), { recursive: true });
 }
 
-/** The icon is part of the page, so that the page never appears without it. */
-function splashPage() {
+/**
+ * Icon and style are part of the page, so that the page never appears without them.
+ * @param {string} name
+ */
+function ownPage(name) {
   const icon = readFileSync(join(root, 'build/icon.svg')).toString('base64');
-  const page = readFileSync(join(root, 'desktop/pages/splash/splash.html'), 'utf8');
-  return page.replace('../../../build/icon.svg', `data:image/svg+xml;base64,${icon}`);
+  const style = readFileSync(join(root, 'desktop/pages/style.css'), 'utf8');
+  return readFileSync(join(root, `desktop/pages/${name}/${name}.html`), 'utf8')
+    .replace('../../../build/icon.svg', `data:image/svg+xml;base64,${icon}`)
+    .replace('<link rel="stylesheet" href="../style.css" />', `<style>\n${style}</style>`);
 }
 
 if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href) {

@@ -81,13 +81,19 @@ test('a second start of the app brings its open window to the front and ends', a
   expect(second.log().match(/media process started/g)).toHaveLength(1);
 });
 
-test("the window opens even if the service can't be reached, and shows the service's page as soon as it can", async () => {
+test("while the service can't be reached, the window says so, and then shows the service's page", async () => {
   const port = await freePort();
   const app = await startApp({ service: { url: `http://localhost:${port}` } });
   await eventually(async () => expect(await windows(app)).toEqual([[800, true]]), START);
+  const text = () => app.ask('document.body.innerText');
+  await eventually(async () => expect(await text()).toContain('Vesk.Stream can’t be reached'));
   const late = await startService(port);
   onTestFinished(() => late.close());
-  await eventually(() => late.requests.some(({ path }) => path === '/app'));
+  const path = () => app.ask('location.pathname');
+  await eventually(async () => expect(await path()).toBe('/app'));
+  await app.ask('history.back()');
+  await eventually(async () => expect(await path()).not.toBe('/app'));
+  await eventually(async () => expect(await path()).toBe('/app'));
 });
 
 test("if another program uses the app's port for OBS, the window opens at once and names the port", async () => {

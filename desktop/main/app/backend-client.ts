@@ -30,3 +30,6 @@ export function createApiFetch(apiBaseUrl: string, request: ShellSession['reques
 
 /** An error because the service itself is in trouble is no refusal. */
 export const isRefusal = ({ status }: ApiResult): boolean => status >= 400 && !isInTrouble(status);
+
+/** Whether the service itself works, even if it has refused the request. */
+export const hasAnswered = ({ status }: ApiResult): boolean => status > 0 && !isInTrouble(status);

@@ -15,6 +15,8 @@ export const MEDIA_HELPER = beside('./media-local-helper.ps1');
 export const PAGE_BRIDGE = beside('./pages/zorv.cjs');
 export const SPLASH_BRIDGE = beside('./pages/splash-bridge.cjs');
 export const SPLASH_PAGE = new URL('./pages/splash.html', import.meta.url);
+/** Shown in the windows while the service is away. */
+export const UNREACHABLE_PAGE = new URL('./pages/unreachable.html', import.meta.url);
 export const ICON = beside('../build/icon.png');
 /** An .ico file holds several sizes, and Windows picks the size that fits. */
 export const TRAY_ICON = process.platform === 'win32' ? beside('../build/icon.ico') : ICON;

@@ -60,8 +60,6 @@ export function createMainWindows(world: MainWindowWorld): MainWindows {
       minWidth: MIN_SIZE.width,
       minHeight: MIN_SIZE.height,
       section: world.deepLink,
-      // A PC that has just started is often not online yet.
-      isPersistent: true,
     });
     window = created;
     world.routeNavigation(created);

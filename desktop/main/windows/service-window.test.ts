@@ -1,19 +1,29 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { readConfig } from '#platform/os/config.ts';
-import { createEvents } from '#platform/shell/events.ts';
+import { createEvents, type Events } from '#platform/shell/events.ts';
 import type { ShellWindow, WindowEvents } from '#platform/shell/shell.ts';
 import { createServicePages, createServiceWindows } from './service-window.ts';
 
 const SECOND_MS = 1000;
 
+type Emit = Events<WindowEvents>['emit'];
+
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
+let isServiceUp: boolean;
+
 /** The test itself sends the window's events. */
-function openWindow(isPersistent: boolean) {
+function openWindow() {
   const { on, emit } = createEvents<WindowEvents>();
-  const loads = vi.fn();
-  const window: Partial<ShellWindow> = { on, load: loads, userAgent: () => '', setUserAgent: () => undefined };
+  const loads: string[] = [];
+  const window: Partial<ShellWindow> = {
+    on,
+    load: (url) => void loads.push(new URL(url).pathname),
+    userAgent: () => '',
+    setUserAgent: () => undefined,
+    isDestroyed: () => false,
+  };
   const openPage = createServicePages({
     windows: { create: () => window as ShellWindow },
     session: { clearHttpCache: async () => undefined },
@@ -21,31 +31,40 @@ function openWindow(isPersistent: boolean) {
     icon: '',
     bridgeScript: '',
   });
-  createServiceWindows(openPage)({ title: 'Test', width: 1, height: 1, section: '', isPersistent });
+  const unreachablePage = new URL('file:///away');
+  const openWindow = createServiceWindows({ openPage, unreachablePage, isServiceUp: async () => isServiceUp });
+  openWindow({ title: 'Test', width: 1, height: 1, section: '' });
   return { emit, loads };
 }
 
-test('a page that does not load is requested again until its document is there', () => {
-  const { emit, loads } = openWindow(true);
-  vi.advanceTimersByTime(32 * SECOND_MS);
-  expect(loads).toHaveBeenCalledTimes(1);
-  vi.advanceTimersByTime(34 * SECOND_MS);
-  expect(loads).toHaveBeenCalledTimes(3);
+test.each([
+  ['fails', 0, (emit: Emit) => emit('load-failed', -106)],
+  ['gets no answer', 30 * SECOND_MS, () => undefined],
+])('a page that %s gives way to a notice until the service answers', async (_, afterMs, fail) => {
+  isServiceUp = false;
+  const { emit, loads } = openWindow();
+  fail(emit);
+  await vi.advanceTimersByTimeAsync(afterMs);
+  expect(loads).toEqual(['/app', '/away']);
   emit('dom-ready');
-  vi.advanceTimersByTime(600 * SECOND_MS);
-  expect(loads).toHaveBeenCalledTimes(3);
+  await vi.advanceTimersByTimeAsync(600 * SECOND_MS);
+  expect(loads).toHaveLength(2);
+  isServiceUp = true;
+  await vi.advanceTimersByTimeAsync(3 * SECOND_MS);
+  expect(loads.slice(2)).toEqual(['/app']);
+  emit('dom-ready');
+  await vi.advanceTimersByTimeAsync(600 * SECOND_MS);
+  expect(loads).toHaveLength(3);
 });
 
-test.each([
-  ['a failed load is tried again', true, -102, 2],
-  ['a load that another load replaced is not tried again', true, -3, 1],
-  ['a failed load in a window that is not persistent is not tried again', false, -102, 1],
-])('%s', (_, isPersistent, code, count) => {
-  const { emit, loads } = openWindow(isPersistent);
-  emit('load-failed', code);
-  vi.advanceTimersByTime(29 * SECOND_MS);
-  expect(loads).toHaveBeenCalledTimes(count);
-  emit('closed');
-  vi.advanceTimersByTime(600 * SECOND_MS);
-  expect(loads).toHaveBeenCalledTimes(count);
+test('a page that has crashed is loaded again, but a load that another load replaced is not', async () => {
+  isServiceUp = true;
+  const { emit, loads } = openWindow();
+  emit('load-failed', -3);
+  emit('dom-ready');
+  await vi.advanceTimersByTimeAsync(600 * SECOND_MS);
+  expect(loads).toEqual(['/app']);
+  emit('page-gone', 'crashed');
+  await vi.advanceTimersByTimeAsync(3 * SECOND_MS);
+  expect(loads).toEqual(['/app', '/app']);
 });

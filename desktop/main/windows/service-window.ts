@@ -3,7 +3,7 @@ import { envTitleSuffix, shellUrl, type Config } from '#platform/os/config.ts';
 import type { Shell, ShellWindow, WindowOptions } from '#platform/shell/shell.ts';
 
 /** Without this pause, a page that crashes at once would keep the PC busy. */
-const LOAD_AGAIN_MS = 3000;
+const TRY_AGAIN_MS = 3000;
 /** The window would stay blank if the service took the request and never answered. */
 export const DOCUMENT_LIMIT_MS = 30_000;
 /** Chromium reports this code when a new load of the page has replaced an earlier load. */
@@ -35,12 +35,7 @@ export interface ServicePage {
 
 export type OpenServicePage = (options: ServicePageOptions) => ServicePage;
 
-export interface ServiceWindowOptions extends ServicePageOptions {
-  /** Whether the app tries again to load the page until the service can be reached. */
-  readonly isPersistent?: boolean;
-}
-
-export type OpenServiceWindow = (options: ServiceWindowOptions) => ShellWindow;
+export type OpenServiceWindow = (options: ServicePageOptions) => ShellWindow;
 
 export const isLoadFailure = (code: number) => code !== REPLACED;
 
@@ -67,49 +62,61 @@ function applyDesktopUserAgent(window: ShellWindow): void {
   window.setUserAgent(window.userAgent() + DESKTOP_UA_SUFFIX);
 }
 
-export const createServiceWindows =
-  (openPage: OpenServicePage): OpenServiceWindow =>
-  ({ isPersistent = false, ...options }) => {
-    const { window, load } = openPage(options);
-    keepLoaded(window, { load, title: options.title, isPersistent });
-    return window;
-  };
-
-interface KeptPage {
-  readonly load: () => void;
-  readonly title: string;
-  readonly isPersistent: boolean;
+export interface ServiceWindowsWorld {
+  readonly openPage: OpenServicePage;
+  readonly isServiceUp: () => Promise<boolean>;
+  /** One of the app's own pages, which says that the service can't be reached. */
+  readonly unreachablePage: URL;
 }
 
 /** The streamer needs the page to control a broadcast, so it is loaded again if it crashes or doesn't arrive. */
-function keepLoaded(window: ShellWindow, { load, title, isPersistent }: KeptPage): void {
-  let limit: NodeJS.Timeout | undefined;
-  let retry: NodeJS.Timeout | undefined;
+export function createServiceWindows(world: ServiceWindowsWorld): OpenServiceWindow {
+  const { openPage, isServiceUp, unreachablePage } = world;
+  return (options) => {
+    const { window, load } = openPage(options);
+    let isWaiting = false;
+    let limit: NodeJS.Timeout | undefined;
+    let retry: NodeJS.Timeout | undefined;
 
-  const start = () => {
-    load();
-    limit = setTimeout(() => loadAgain('does not come'), DOCUMENT_LIMIT_MS);
-  };
-  const loadAgain = (why?: string) => {
-    if (why) console.error(`[main] the page of "${title}" ${why} and is loaded again`);
-    clearTimeout(limit);
-    clearTimeout(retry);
-    retry = setTimeout(start, LOAD_AGAIN_MS);
-  };
+    const stopTimers = () => {
+      clearTimeout(limit);
+      clearTimeout(retry);
+    };
+    const start = () => {
+      stopTimers();
+      isWaiting = false;
+      load();
+      limit = setTimeout(waitForService, DOCUMENT_LIMIT_MS);
+    };
+    /** Asks the service first, because a failed load would leave the window blank. */
+    const tryAgain = async () => {
+      const isUp = await isServiceUp();
+      if (window.isDestroyed()) return;
+      if (isUp) start();
+      else waitForService();
+    };
+    const tryLater = () => {
+      stopTimers();
+      retry = setTimeout(() => void tryAgain(), TRY_AGAIN_MS);
+    };
+    const waitForService = () => {
+      tryLater();
+      if (isWaiting) return;
+      isWaiting = true;
+      console.error(`[main] the page of "${options.title}" doesn't come, and is loaded once the service answers`);
+      window.load(unreachablePage.href);
+    };
 
-  window.on('dom-ready', () => clearTimeout(limit));
-  window.on('load-failed', (code) => {
-    if (!isLoadFailure(code)) return;
-    clearTimeout(limit);
-    // Without a line in the log, which a PC without a network would fill with failures.
-    if (isPersistent) loadAgain();
-  });
-  window.on('page-gone', (reason) => loadAgain(`is gone (${reason})`));
-  window.on('closed', () => {
-    clearTimeout(limit);
-    clearTimeout(retry);
-  });
-  start();
+    window.on('dom-ready', () => clearTimeout(limit));
+    window.on('load-failed', (code) => isLoadFailure(code) && waitForService());
+    window.on('page-gone', (reason) => {
+      console.error(`[main] the page of "${options.title}" is gone (${reason}) and is loaded again`);
+      tryLater();
+    });
+    window.on('closed', stopTimers);
+    start();
+    return window;
+  };
 }
 
 export function bringToFront(window: ShellWindow): void {

@@ -7,13 +7,25 @@ import { createStreamerWindows } from './streamer-window.ts';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-test('a Streamer Mode window that was opened without a network and closed again loads its page later', () => {
+test('a Streamer Mode window that was opened without a network and closed again loads its page later', async () => {
   const { on, emit } = createEvents<WindowEvents>();
   const load = vi.fn();
   const act = () => undefined;
-  const window: Partial<ShellWindow> = { on, isMinimized: () => false, show: act, focus: act, hide: act };
+  const window: Partial<ShellWindow> = {
+    on,
+    isMinimized: () => false,
+    isDestroyed: () => false,
+    show: act,
+    focus: act,
+    hide: act,
+    load: act,
+  };
   const { openStreamerWindow } = createStreamerWindows({
-    openServiceWindow: createServiceWindows(() => ({ window: window as ShellWindow, load })),
+    openServiceWindow: createServiceWindows({
+      openPage: () => ({ window: window as ShellWindow, load }),
+      isServiceUp: async () => true,
+      unreachablePage: new URL('file:///away'),
+    }),
     mainWindow: () => undefined,
     canHide: () => true,
     routeNavigation: act,
@@ -22,6 +34,6 @@ test('a Streamer Mode window that was opened without a network and closed again 
   emit('load-failed', -106);
   emit('close', act);
   openStreamerWindow();
-  vi.advanceTimersByTime(5000);
+  await vi.advanceTimersByTimeAsync(5000);
   expect(load).toHaveBeenCalledTimes(2);
 });

@@ -28,8 +28,6 @@ export function createStreamerWindows(world: StreamerWindowWorld): StreamerWindo
       minHeight: 640,
       hidesMenuBar: true,
       section: '/streaming',
-      // The streamer can only hide this window, so an empty window would stay empty.
-      isPersistent: true,
     });
     streamerWindow = created;
     routeNavigation(created);
