@@ -52,7 +52,7 @@ export { createStreamerAccess } from './streamer-access.ts';
 export { ARTIFACT_SCENES, isInternalProbe, parseManagedSceneId, sceneNameForId } from './scene-name.ts';
 
 /** For example because a developer hasn't put OBS into `vendor/obs`. */
-export const NOT_INSTALLED = 'the studio is not installed';
+export const NOT_INSTALLED = 'the studio is not installed — install Vesk.Stream again';
 
 export interface ManagedObsWorld extends Pick<ExternalControlWorld, 'studio'> {
   readonly app: Pick<ShellApp, 'isStoreBuild' | 'userDataDir'>;
