@@ -107,6 +107,8 @@ function show(snapshot) {
     'ffmpeg -re -f lavfi -i testsrc2=size=1280x720:rate=30 -f lavfi -i sine=frequency=440 ' +
     `-c:v libx264 -preset veryfast -pix_fmt yuv420p -g 30 -c:a aac -f flv ${listenAddress}/${streamKey}`;
   const { activeSec = 0, resumeInSec = 0 } = snapshot.delay ?? {};
+  // Doesn't replace what the streamer has typed.
+  find('#delay input').setAttribute('value', String(snapshot._shadow.delayTargetSec));
   find('#delay .hint').textContent = resumeInSec ? `back in ${resumeInSec} s` : `${activeSec} s late`;
   showDestinations(snapshot);
   trouble = lastError;
