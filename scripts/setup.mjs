@@ -2,7 +2,7 @@
 import { spawnSync } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
-import { fileURLToPath } from 'node:url';
+import { fileURLToPath, pathToFileURL } from 'node:url';
 
 export const root = fileURLToPath(new URL('..', import.meta.url));
 
@@ -128,3 +128,5 @@ export function setUp(purpose) {
 export function setUpWine() {
   return process.platform === 'linux' && process.arch === 'x64' && installPrograms(programs.windows);
 }
+
+if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href) installNpmPackages();

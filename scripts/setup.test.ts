@@ -22,7 +22,7 @@ function runScript(script: string, copy = copyScripts(), variables = {}) {
   return spawnSync(process.execPath, [`scripts/${script}.mjs`], { cwd: copy, env, encoding: 'utf8' });
 }
 
-test.each(['start', 'bench', 'build', 'smoke-windows'])(
+test.each(['start', 'bench', 'build', 'smoke-windows', 'setup'])(
   'on a machine without npm packages, the script %s installs them first',
   (script) => expect(runScript(script)).toMatchObject({ status: 7, stdout: 'npm ci\n' }),
 );
