@@ -91,9 +91,9 @@ test("while the service can't be reached, the window says so, and then shows the
   onTestFinished(() => late.close());
   const path = () => app.ask('location.pathname');
   await eventually(async () => expect(await path()).toBe('/app'));
-  await app.ask('history.back()');
-  await eventually(async () => expect(await path()).not.toBe('/app'));
-  await eventually(async () => expect(await path()).toBe('/app'));
+  await app.ask('setTimeout(() => history.back(), 100)');
+  const pageAndWay = () => app.ask('[location.pathname, performance.getEntriesByType("navigation")[0].type]');
+  await eventually(async () => expect(await pageAndWay()).toEqual(['/app', 'back_forward']));
 });
 
 test("if another program uses the app's port for OBS, the window opens at once and names the port", async () => {
