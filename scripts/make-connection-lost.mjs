@@ -1,15 +1,16 @@
 /**
  * Draws the picture "The stream will be right back" that viewers see when the connection is lost or while a stream
- * delay fills up. Run this script after each change to the drawing. It needs ffmpeg, fontconfig and the Liberation
- * fonts.
+ * delay fills up. Run this script after each change to the drawing.
  */
-import { spawnSync } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { root, run, setUp } from './setup.mjs';
+import { installPrograms, root, run, setUp } from './setup.mjs';
+
+const FONT = '/usr/share/fonts/truetype/liberation/LiberationSans-Bold.ttf';
 
 setUp('run');
+if (!installPrograms({ [FONT]: ['fonts-liberation'] })) process.exit(1);
 const { buildSync } = await import('esbuild');
 
 const CARD = join(root, 'shared/irl/cards/assets/connection-lost.flv');
@@ -40,8 +41,7 @@ function drawing({ width, height, fps, padColor }, seconds) {
  * @param {number} y
  */
 function text(words, y) {
-  const { stdout: file } = spawnSync('fc-match', ['-f', '%{file}', 'Liberation Sans:bold'], { encoding: 'utf8' });
-  return `drawtext=fontfile=${file}:text='${words}':fontsize=112:fontcolor=${TEXT}:x=(w-tw)/2:y=${y}`;
+  return `drawtext=fontfile=${FONT}:text='${words}':fontsize=112:fontcolor=${TEXT}:x=(w-tw)/2:y=${y}`;
 }
 
 /**

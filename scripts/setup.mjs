@@ -98,7 +98,7 @@ export function installNpmPackages() {
  * If a program can't be installed, prints the reason and returns false.
  * @param {Record<string, string[]>} wanted
  */
-function installPrograms(wanted) {
+export function installPrograms(wanted) {
   if (process.platform !== 'linux') return true;
   const packages = Object.entries(wanted).flatMap(([name, brings]) => (isInstalled(name) ? [] : brings));
   if (packages.length === 0) return true;
