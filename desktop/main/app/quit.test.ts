@@ -116,7 +116,7 @@ test('if the installer is gone, the app reopens without the update', async () =>
   expect(done).toEqual(['held', 'clean', 'relaunch']);
 });
 
-test('when Windows ends the session, the app asks nothing, starts no installer and quits after its clean-up', async () => {
+test('when Windows ends the session, the app asks nothing, starts no installer and lets itself quit', async () => {
   isDraining = true;
   const cleanUp = (isHurried: boolean) => {
     done.push(isHurried ? 'clean fast' : 'clean');
@@ -124,11 +124,13 @@ test('when Windows ends the session, the app asks nothing, starts no installer a
   };
   const quit = start({ cleanUp });
   quit.quitAndInstall(install);
-  quit.endWithSession();
+  const endings = [quit.endWithSession(), quit.endWithSession()].map((ending) => ending.then(() => done.push('over')));
+  requestQuit();
   expect(done).toEqual(['held', 'ask', 'cut', 'clean fast']);
-  await vi.advanceTimersByTimeAsync(499);
-  expect(hasQuit).toBe(false);
-  await vi.runAllTimersAsync();
   expect(hasQuit).toBe(true);
+  await vi.advanceTimersByTimeAsync(499);
   expect(done).toHaveLength(4);
+  await vi.runAllTimersAsync();
+  await Promise.all(endings);
+  expect(done.slice(4)).toEqual(['over', 'over']);
 });

@@ -35,10 +35,10 @@ export interface ShellApp {
   /** Called when the user clicks the app's icon in the dock. Only macOS has a dock. */
   readonly onActivate: (listener: () => void) => Off;
   /**
-   * Called when the PC shuts down or the user signs out. Works only on Windows, which may end this process as soon as
-   * the listeners return.
+   * Called when the PC shuts down or the user signs out. Works only on Windows. The app then quits: its windows close at
+   * once, and the process ends when the listeners' promises have settled, unless Windows ends it earlier.
    */
-  readonly onSessionEnd: (listener: () => void) => Off;
+  readonly onSessionEnd: (listener: () => unknown) => Off;
   /** Called whenever the app is asked to quit. After a call of `hold`, the app goes on until `quit` is called again. */
   readonly onBeforeQuit: (listener: (hold: () => void) => void) => Off;
   readonly quit: () => void;
