@@ -72,7 +72,7 @@ export function attempt(command, args, options) {
 }
 
 /** @param {string} name */
-function isInstalled(name) {
+export function isInstalled(name) {
   if (name.startsWith('/')) return existsSync(name);
   return (process.env.PATH ?? '').split(delimiter).some((folder) => existsSync(join(folder, name)));
 }

@@ -62,13 +62,13 @@ const BROUGHT = [
   'vendor/obs/obs-plugins/64bit/msvcp140.dll',
 ];
 
-test.each(BROUGHT)('no installer is built while %s is missing', (missing) => {
+test.each([...BROUGHT, 'wine'])('no installer is built while %s is missing', (missing) => {
   const copy = copyScripts();
   for (const present of BROUGHT.filter((path) => path !== missing)) {
     mkdirSync(join(copy, dirname(present)), { recursive: true });
     writeFileSync(join(copy, present), '');
   }
-  expect(runScript('installer', copy)).toMatchObject({
+  expect(runScript('installer', copy, { PATH: copy })).toMatchObject({
     status: 1,
     stderr: expect.stringContaining(`${missing} is missing`),
   });

@@ -30,6 +30,8 @@ if (!hasDisplay) args.push('--remote-debugging-port=9222');
 // An installed copy of this app keeps its settings, sign-in and log in another folder.
 const folder = join(root, 'dist/user-data');
 mkdirSync(folder, { recursive: true });
+// Electron doesn't heed the variable APPDATA.
+if (!isLinux) args.push(`--user-data-dir=${join(folder, 'vesk-stream-desktop')}`);
 // VESK_DRAWS_PAGES makes OBS on Linux show the web pages in scenes. Each page needs a Chromium of its own, but the
 // scenes of `npm start` contain few pages.
 const env = { ...process.env, APPDATA: folder, VESK_DRAWS_PAGES: '1' };

@@ -60,6 +60,7 @@ export function createDesktop(desk: Desk, workAreas: () => readonly Rectangle[])
       desk.appMenu = items;
     },
     notify(notification) {
+      console.log(`[notify] ${notification.title}: ${notification.body}`);
       desk.notifications.push(notification);
       return true;
     },

@@ -28,7 +28,8 @@ export function createDesktop(electron: Electron): ShellDesktop {
         forget();
         onClick();
       });
-      notification.on('close', forget);
+      // After its time on the screen, Windows keeps the notification in its notification centre.
+      notification.on('close', ({ reason }) => reason === 'timedOut' || forget());
       notification.on('failed', forget);
       notification.show();
       return true;

@@ -19,7 +19,7 @@ export function createSession({ session }: Pick<Electron, 'session'>): ShellSess
     saveCookies: () => session.defaultSession.cookies.flushStore(),
     request(url, request) {
       const fetch = (address: string, init: RequestInit) =>
-        session.defaultSession.fetch(address, { ...init, credentials: 'include' });
+        session.defaultSession.fetch(address, { ...init, credentials: 'include', cache: 'no-store' });
       return requestText(fetch, url, request);
     },
   };
