@@ -1,5 +1,6 @@
 /** An ffmpeg beside the broadcast. Whenever it ends, a new ffmpeg starts, until `stop` is called. */
 import { startFfmpeg, type Ffmpeg, type FfmpegExit, type StartFfmpeg } from '#platform/os/ffmpeg.ts';
+import { createNews } from '#shared/news.ts';
 
 const RETRY_MS = 1500;
 const LAUNCH_RETRY_MS = 2000;
@@ -24,7 +25,7 @@ export class KeptFfmpeg {
   #startedAt = 0;
   #retry: NodeJS.Timeout | undefined;
   #isStopped = false;
-  #isTroubleTold = false;
+  readonly #isNewTrouble = createNews<string>();
 
   constructor(private readonly options: KeptFfmpegOptions) {
     this.#start();
@@ -61,9 +62,8 @@ export class KeptFfmpeg {
       this.options.onGone?.();
       return;
     }
-    if (exit.launchError !== null && !this.#isTroubleTold) {
+    if (exit.launchError !== null && this.#isNewTrouble(exit.launchError)) {
       console.warn(`[${this.options.name}] ffmpeg launch error: ${exit.launchError}`);
-      this.#isTroubleTold = true;
     }
     const retryMs = this.options.onExit?.(exit, ranMs) ?? (exit.launchError === null ? RETRY_MS : LAUNCH_RETRY_MS);
     this.#retry = setTimeout(() => this.#start(), retryMs).unref();

@@ -2,6 +2,7 @@
 import type { ApiFetch } from '#protocol/api-result.ts';
 import type { GoLiveAnswer } from '#protocol/bridge-records.ts';
 import { errorText } from '#shared/error-text.ts';
+import { createNews } from '#shared/news.ts';
 import { asText, finiteNumber, isRecord } from '#shared/outside-data.ts';
 import type { Preferences } from '../app/preferences.ts';
 import { refusal } from '../bridge/answers.ts';
@@ -37,7 +38,7 @@ export function createRemoteOrders({ apiFetch, preferences, isTaken, stoppedAt, 
    * it reports later was pressed after that Stop.
    */
   let quiet: readonly QuietStatus[] = [];
-  let waitLogged = '';
+  const isNewWait = createNews<string>();
   /** When this PC began to work for the present account, on the clock of `performance.now`. */
   let ownedSince = -Infinity;
 
@@ -94,9 +95,7 @@ export function createRemoteOrders({ apiFetch, preferences, isTaken, stoppedAt, 
       if (action === 'none') return noteQuiet(askedAt);
       const log = `[reconcile] remote go-live from phone (setup=${asText(setup)}) —`;
       if (action === 'wait') {
-        const wait = `${asText(since)}:${reason}`;
-        if (wait !== waitLogged) console.log(`${log} waiting: ${reason}`);
-        waitLogged = wait;
+        if (isNewWait(`${asText(since)}:${reason}`)) console.log(`${log} waiting: ${reason}`);
         return;
       }
       handled.add(since);

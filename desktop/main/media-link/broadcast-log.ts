@@ -21,7 +21,7 @@ const ENDS: Readonly<Record<BroadcastEndReason, string>> = {
  * Logs a fact, such as "Twitch gets nothing", only when it is new. Another reason for the same fact isn't logged, since
  * every failed try may give another reason.
  */
-function createNews() {
+function createFactLog() {
   const told = new Map<string | number, string>();
   const tell = (about: string | number, fact: string, ...reasons: (string | null | undefined)[]) => {
     if (told.get(about) === fact) return;
@@ -33,7 +33,7 @@ function createNews() {
 }
 
 export function createBroadcastLog(): (status: StatusEvent) => void {
-  const { told, tell } = createNews();
+  const { told, tell } = createFactLog();
   told.set('broadcast', 'off air');
   let tellOfPlatforms = createPlatformLog();
 
@@ -80,7 +80,7 @@ const nameOf = ({ label, platform }: Pick<DestinationRow, 'label' | 'platform'>)
 
 /** For one broadcast. */
 function createPlatformLog(): (snapshot: StreamingSnapshot) => void {
-  const { told, tell } = createNews();
+  const { told, tell } = createFactLog();
   /**
    * `oldError` is the error of an earlier, failed connection. The status still contains that error after the platform
    * has begun to get the program.

@@ -3,6 +3,7 @@
  * running, and that it can't go live for the guest.
  */
 import type { ApiFetch } from '#protocol/api-result.ts';
+import { createNews } from '#shared/news.ts';
 import { finiteNumber, recordOf } from '#shared/outside-data.ts';
 import type { Account } from '../app/account.ts';
 import { ackRemoteGoLive } from './ack-remote-go-live.ts';
@@ -34,7 +35,7 @@ export type Guest = ReturnType<typeof createGuest>;
 export function createGuest(world: GuestWorld) {
   const { apiFetch, account } = world;
   const noteDevice = createDevices(world);
-  let refused: number | undefined;
+  const isNewGoLive = createNews<number>();
   return {
     isSignedIn: account.isGuestSignedIn,
     /** Refuses a Go Live from the guest's phone. */
@@ -43,8 +44,7 @@ export function createGuest(world: GuestWorld) {
       if (!ok) return;
       noteDevice();
       const since = finiteNumber(recordOf(recordOf(data).remoteGoLive).since);
-      if (since === undefined || since === refused) return;
-      refused = since;
+      if (since === undefined || !isNewGoLive(since)) return;
       console.log('[reconcile] remote go-live from phone — not starting: another account is live on this PC');
       ackRemoteGoLive(apiFetch, since, 'already_live');
     },

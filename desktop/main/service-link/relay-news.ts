@@ -1,5 +1,6 @@
 /** Tells the streamer when the cloud relay fails or recovers during a broadcast. */
 import type { FallbackState, StatusEvent } from '#protocol/streaming-snapshot.ts';
+import { createNews } from '#shared/news.ts';
 import type { TellStreamer } from '../app/tell-streamer.ts';
 
 const NEWS: Readonly<Record<FallbackState, { readonly title: string; readonly body: string }>> = {
@@ -13,10 +14,9 @@ const NEWS: Readonly<Record<FallbackState, { readonly title: string; readonly bo
 };
 
 export function createRelayNews(tellStreamer: TellStreamer): (status: StatusEvent) => void {
-  let lastState: FallbackState = 'normal';
+  const isNew = createNews<FallbackState>('normal');
   return ({ fallbackState, activeCloudHost }) => {
-    if (fallbackState === lastState) return;
-    lastState = fallbackState;
+    if (!isNew(fallbackState)) return;
     // Without a relay, "normal" only means that the broadcast no longer uses the relay, as after a Stop.
     if (fallbackState !== 'normal' || activeCloudHost) tellStreamer(NEWS[fallbackState]);
   };
