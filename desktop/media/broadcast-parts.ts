@@ -17,7 +17,7 @@ export function createBroadcastParts(
   const relay = new CloudRelayForward({
     host,
     restartBroadcast: () => engine.broadcast.restart('cloud_recovered'),
-    isPlayingOut: () => engine.broadcast.fanOut.isPlayingOut,
+    isPlayingOut: () => engine.broadcast.phase === 'playing out',
     isStandingStill: () => engine.broadcast.fanOut.isRelayStandingStill,
     isOwnerSignedIn: () => engine.isOwnerSignedIn,
   });

@@ -36,7 +36,7 @@ export function createDelay({ preferences, streaming, messageBox, mainWindow, la
   // `listening` comes from a new media process, which doesn't know the card that the streamer has chosen.
   streaming.on('status', ({ meta }) => meta.reason === 'listening' && void requests.repeatCard());
   const ending: DelayedEnding = {
-    isPlaying: () => streaming.shadow.delayDraining,
+    isPlaying: () => streaming.shadow.phase === 'playing out',
     askToCut: () => askToCutDelay(messageBox, mainWindow()),
     cut: () => streaming.cutDelay(),
   };

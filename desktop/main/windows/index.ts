@@ -99,7 +99,7 @@ export function createAppWindows(world: WindowsWorld) {
     icon: files.TRAY_ICON,
     version: app.version,
     environment: config.isDefaultEnv ? undefined : config.envLabel,
-    canStop: () => streaming.shadow.state === 'live' || streaming.shadow.isGoLiveOrdered,
+    canStop: () => streaming.shadow.phase !== 'none',
     showOrCreateMain: main.showOrCreateMain,
     openStreamerWindow: streamer.openStreamerWindow,
     stopBroadcast,

@@ -1,4 +1,5 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import type { BroadcastPhase } from '#shared/streaming/broadcast-phase.ts';
 import { NO_DELAY } from '#shared/irl/delay/delay-pipe.ts';
 import { keyframe } from '#shared/irl/testing/tags.ts';
 import { temporaryFolder } from '../../../test/support/temporary-folder.ts';
@@ -28,7 +29,7 @@ let asked: string[];
 let told: number[];
 let host: {
   isOnAir: boolean;
-  isWatched: boolean;
+  phase: BroadcastPhase;
   hostsDelay: boolean;
   isDelayed: boolean;
   isHeldBack: boolean;
@@ -49,7 +50,7 @@ beforeEach(() => {
   const card = new Promise<void>((resolve) => (fit = resolve));
   const state = {
     isOnAir: true,
-    isWatched: true,
+    phase: 'on air' as BroadcastPhase,
     hostsDelay: true,
     isDelayed: false,
     isHeldBack: false,
@@ -103,13 +104,11 @@ beforeEach(() => {
       endProgramReaders: () => {},
       fanoutAudioTrackCount: () => 1,
       broadcast: {
-        completeStop: () => void asked.push('stop'),
-        programPlayedOut: () => false,
+        get phase() {
+          return state.phase;
+        },
+        delayPlayedOut: () => state.phase === 'playing out',
         fanOut: {
-          isLive: true,
-          get servesMainCanvas() {
-            return state.isWatched;
-          },
           get isSending() {
             return state.isOnAir;
           },
@@ -209,26 +208,16 @@ test('a cut between two broadcasts is reported, so that the next media process d
   expect(told).toEqual([0]);
 });
 
-test('a Stop no longer waits once the rest of the delay is dropped', () => {
+test.each<[what: string, phase: BroadcastPhase, asked: string[]]>([
+  ['nothing newer passes while a stopped broadcast ends', 'playing out', ['hold']],
+  ['the delay begins anew if the Stop was taken back', 'on air', ['cut', 'hold']],
+])('after everything delayed was seen, %s', (_what, phase, expected) => {
   host.isDelayed = true;
   delay.restoreDelay(20);
-  delay.beginDrainOnStop();
-  expect(delay.isDraining).toBe(true);
-  delay.dropRest();
-  expect([delay.isDraining, delay.targetSec]).toEqual([false, 20]);
-});
-
-test('a Stop does not wait for the delay when only portrait canvases are on air, which have no delay', () => {
-  Object.assign(host, { isDelayed: true, isWatched: false });
-  expect(delay.beginDrainOnStop()).toBe(false);
-});
-
-test("a Stop that waits for the delay also stops an OBS that takes the switcher's place meanwhile", () => {
-  host.isDelayed = true;
-  delay.beginDrainOnStop();
-  delay.armForward('obs');
-  expect(asked).toContain('stop');
-  expect(delay.isDraining).toBe(false);
+  expect(delay.playOut()).toBe(true);
+  Object.assign(host, { phase, isDelayed: phase === 'on air' });
+  delay.drained();
+  expect(asked).toEqual(expected);
 });
 
 test('nothing of a new broadcast passes before its delay is in force', async () => {

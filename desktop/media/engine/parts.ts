@@ -4,7 +4,6 @@ import type { DelayCardReply, DelayPreflight, SwitcherState } from '#protocol/en
 import type { Result } from '#protocol/result.ts';
 import type { BroadcastEndReason, BroadcastSummary, FallbackState } from '#protocol/streaming-snapshot.ts';
 import type { DelayReply, DelayState, DelayVerdict } from '#shared/irl/delay/delay-pipe.ts';
-import type { DrainNotice } from '#shared/irl/delay/drain-notice.ts';
 import type { CompositeCanvas } from '#shared/irl/source-switcher.ts';
 import type { Size } from '#shared/streaming/canvas.ts';
 import type { CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
@@ -56,7 +55,6 @@ export interface PhonePulls {
 }
 
 export interface DelayControl extends Pick<ProgramSource, 'delayedSourceUrl'> {
-  readonly isDraining: boolean;
   armForward(publishId: string): void;
   disarmForward(reason: string): void;
   /** The OBS of a plain program has stopped sending. Returns true if the broadcast goes on for the delayed rest. */
@@ -65,13 +63,8 @@ export interface DelayControl extends Pick<ProgramSource, 'delayedSourceUrl'> {
   broadcastBegins(): void;
   /** Called when no ffmpeg sends the program. Does nothing if a new ffmpeg is about to continue the broadcast. */
   broadcastEnded(): void;
-  /** Returns true if the delay still holds a part of the broadcast, after which the broadcast ends by itself. */
-  beginDrainOnStop(): boolean;
-  /** For a Go Live while viewers still see the delayed rest of a stopped broadcast. */
-  takeBackStop(): void;
-  /** Drops the part of a stopped broadcast that the delay still holds. */
-  dropRest(): void;
-  stopFullCountdown(): void;
+  /** For a Stop. Returns false if the delay holds nothing that viewers would still get. */
+  playOut(): boolean;
   /** Tells the streamer that the broadcast goes out without the delay that was set. */
   readonly trouble: string | null;
   /** The delay of every broadcast until the streamer changes it. */
@@ -83,7 +76,6 @@ export interface DelayControl extends Pick<ProgramSource, 'delayedSourceUrl'> {
   /** Takes a while if the card that viewers see while the delay fills up has to be made first. */
   setDelay(seconds: number, options?: { jumpCutConfirmed?: boolean }): DelayVerdict | Promise<DelayVerdict>;
   delayState(): DelayState;
-  drainNotice(): DrainNotice | null;
   drainDelay(): DelayReply;
   cutDelay(): DelayReply;
   setDelayCard(spec: unknown): DelayCardReply | Promise<DelayCardReply>;

@@ -48,7 +48,7 @@ test('a sleep of the PC that is longer than the reconnect grace ends the broadca
 test('the streamer reads why an OBS that came back to a stopped broadcast is off air, until the next Go Live', async () => {
   const { streaming } = await startEngine();
   const obsStream = { word: 'started', lostAt: Date.now() } as const;
-  streaming.goOnFrom({ obsStream, isGoLiveOrdered: false, isBroadcasting: false, delayTargetSec: 0 });
+  streaming.goOnFrom({ obsStream, phase: 'none', isGoLiveOrdered: false, delayTargetSec: 0 });
   streaming.stopFanOutOnly();
   expect(streaming.snapshot().lastError).toBeNull();
   streaming.broadcast.publishBegan('obs', '/live/rerududi');
