@@ -2,6 +2,8 @@
 
 /** Long enough for a phone that comes out of a tunnel, or that takes over from OBS. */
 const SHORT_WAIT_SEC = 30;
+/** Long enough for a phone that only changes to another network. */
+const HANDOVER_SEC = 5;
 
 /** How the source that viewers saw last has gone. */
 export type Loss =
@@ -14,10 +16,11 @@ export type Loss =
 
 /**
  * After how many seconds a source in another size replaces the card. Each platform then gets a new stream, which isn't
- * worth it for a short loss.
+ * worth it for a short loss. `isNewer` is for a source that the streamer has started since the lost one: they may have
+ * come home and ended the phone.
  */
-export function otherSizeSec(hasEnded: boolean, graceSec: number): number {
-  return hasEnded ? 0 : Math.min(SHORT_WAIT_SEC, graceSec);
+export function otherSizeSec(hasEnded: boolean, isNewer: boolean, graceSec: number): number {
+  return hasEnded ? 0 : Math.min(isNewer ? HANDOVER_SEC : SHORT_WAIT_SEC, graceSec);
 }
 
 /** After how many seconds a broadcast without any source is over. The streamer grants a lost source `graceSec`. */

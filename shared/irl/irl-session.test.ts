@@ -174,29 +174,47 @@ describe('a source in another size', () => {
     expect([session.incompatibleSlots(), publishes]).toEqual([['A'], 1]);
   });
 
-  test('waits for the end of the grace if it was not on air before, or until it sends the right size', () => {
-    begin({ reconnectGraceSec: 30 });
+  test('is no longer refused once it sends the right size', () => {
+    begin();
     const unplug = publish('A');
     vi.advanceTimersByTime(5000);
     const end = publish('B', { header: FULL_HD });
     unplug();
-    vi.advanceTimersByTime(10_000);
+    vi.advanceTimersByTime(8000);
     expect(session.incompatibleDetail()).toEqual([{ slot: 'B', width: 1920, height: 1080 }]);
     expect(seen().at(-1)).toMatch(/ -$/);
     end();
     session.feedContentVideo('B', HD, 0);
-    const endRight = publish('B');
+    publish('B');
     vi.advanceTimersByTime(4000);
     expect(session.incompatibleSlots()).toEqual([]);
     expect(seen().at(-1)).toMatch(/ B$/);
-
-    endRight();
-    publish('A', { header: FULL_HD });
-    vi.advanceTimersByTime(30_000);
-    expect(seen().at(-1)).toMatch(/ -$/);
-    vi.advanceTimersByTime(10_000);
-    expect(seen().at(-1)).toMatch(/ A$/);
   });
+
+  test.each([
+    ['half a minute after the phone is lost, if it was there before the phone', 'BA', false, ['16283 -', '48050 B']],
+    ['soon after the phone is lost, if it began after the phone', 'AB', false, ['16283 -', '24050 B']],
+    ['at once when the streamer has ended the phone', 'BA', true, ['12050 B']],
+  ])('takes over %s', (_when, order, isEnded, changes) => {
+    begin();
+    const ends = new Map(order.split('').map((slot) => [slot, publish(slot, slot === 'B' ? { header: FULL_HD } : {})]));
+    vi.advanceTimersByTime(10_000);
+    ends.get('A')?.();
+    if (isEnded) session.markSlotEnded('A', 'graceful');
+    vi.advanceTimersByTime(50_000);
+    expect(seen()).toEqual(['2050 A', ...changes]);
+  });
+});
+
+test('when the streamer has ended a source, the next key frame of the other source is on air', () => {
+  begin();
+  const end = publish('A');
+  publish('B');
+  vi.advanceTimersByTime(9500);
+  end();
+  session.markSlotEnded('A', 'graceful');
+  vi.advanceTimersByTime(5000);
+  expect(seen()).toEqual(['2050 A', '10050 B']);
 });
 
 test('a switch to a source without key frames is given up and asked for again', () => {

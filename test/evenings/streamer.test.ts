@@ -45,7 +45,7 @@ test.each<[string, Journey]>([
     },
   ],
   [
-    'the phone soon after a streamer has left home, though its picture is smaller than that of OBS',
+    'the phone at once after a streamer has left home, though its picture is smaller than that of OBS',
     {
       steps: [
         ['OBS starts', 20],
@@ -56,7 +56,7 @@ test.each<[string, Journey]>([
     },
   ],
   [
-    'OBS half a minute after they have lost the phone, and the phone again once it is back',
+    'OBS soon after a streamer who has come home ends the phone, and the phone again once it is back',
     {
       steps: [
         ['the phone starts', 5],
@@ -65,7 +65,7 @@ test.each<[string, Journey]>([
         ['the phone stops', 60],
         ['the phone starts', 40],
       ],
-      seen: [['the phone'], ['the card', 35], ['OBS', 40], ['the phone']],
+      seen: [['the phone'], ['the card', 10], ['OBS', 65], ['the phone']],
     },
   ],
   [

@@ -20,7 +20,8 @@ async function startSwitching({ isRelayOn = false } = {}) {
     plane,
     address: (role: string) => forOwnPublisher(plane.ingestUrl.replace('live/rerududi', `irl/${role}`)),
     streams,
-    isShowing: (stream: number) => eventually(() => (streams()[stream]?.keyFrames ?? 0) > 2, { timeoutMs: 15_000 }),
+    isShowing: (stream: number, timeoutMs = 15_000) =>
+      eventually(() => (streams()[stream]?.keyFrames ?? 0) > 2, { timeoutMs }),
   };
 }
 
@@ -92,6 +93,18 @@ test.each([
     expect((await decode(second)).errors).toEqual([]);
   },
 );
+
+test("a streamer who comes home is back on air soon after the phone's end, though OBS sends another size", async () => {
+  const { plane, address, isShowing } = await startSwitching();
+  const phone = publishTestPicture(address('A'), { size: '360x480' });
+  plane.streaming.setBroadcastIntent(true);
+  await isShowing(0);
+  const obs = publishTestPicture(plane.ingestUrl, { size: '640x360' });
+  await eventually(async () => (await plane.streaming.liveSlots()).includes('B'));
+  await phone.stop();
+  await isShowing(1, 25_000);
+  await obs.stop();
+});
 
 test('when a stream without sound is followed by a stream with sound, every platform gets the sound', async () => {
   const { plane, streams, isShowing } = await startSwitching();
