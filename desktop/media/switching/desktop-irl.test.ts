@@ -359,11 +359,11 @@ test.each([
   expect(told.slice(-1 - end.length)).toEqual(['FB both_disconnected', ...end]);
 });
 
-test('a source in another size is shown only when the grace for the lost source is over', () => {
+test('a source in another size that was there before is shown only when the grace for the lost source is over', () => {
   const { host, told, play } = createHost(true, { phone: videoHeader(360, 640), obs: videoHeader(640, 360) });
   host.setReconnectCardConfig(true, 10);
-  host.onRolePublish('phone', 'A', 'content');
   host.onRolePublish('obs', 'B');
+  host.onRolePublish('phone', 'A', 'content');
   play(['phone', 'obs'], 2);
   host.onRoleDone('phone', 'A');
   play('obs', 14);
