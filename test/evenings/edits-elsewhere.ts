@@ -37,7 +37,7 @@ export const newScene = (id: number): Scene => ({
 const isAlone = (scene: Scene, source: SceneSource) => sourcesOf(scene, tagOf(source)).length === 1;
 
 export function onThePhone({ random, stage, watch, newNumber }: EditsWorld): Events {
-  const { state, trouble, underWay } = stage;
+  const { state, trouble, underWay, handlers } = stage;
   /** Two changes at the same moment could overwrite each other, so the app must have no request under way. */
   const mayUsePhone = () => REACHABLE.has(trouble.mood) && underWay.size === 0;
   type Act = (sources: readonly SceneSource[], source: SceneSource, id: number) => unknown;
@@ -54,6 +54,18 @@ export function onThePhone({ random, stage, watch, newNumber }: EditsWorld): Eve
     };
   const changed = (sources: readonly SceneSource[], source: SceneSource, change: object) =>
     sources.map((each) => (each === source ? { ...each, ...change } : each));
+  const deletedOn =
+    (device: 'phone' | 'page'): Act =>
+    (sources, source, id) => {
+      if (watch.isNearlyEmpty(id)) return false;
+      const others = sources.filter((each) => each !== source);
+      const isLeft = others.some((each) => tagOf(each) === tagOf(source));
+      watch.say(device, `${id} ${tagOf(source)} there`, isLeft);
+      // OBS may have more copies of the source than the other device knows.
+      const copies = Number(watch.wishes.get(`${id} ${tagOf(source)} copies`)?.value);
+      if (isLeft || copies > 1) watch.copyIsDeletedElsewhere(id, tagOf(source));
+      return others;
+    };
   return {
     'a move on the phone': onPhone((sources, source, id) => {
       const x = 3 * random.int(0, 400);
@@ -83,19 +95,14 @@ export function onThePhone({ random, stage, watch, newNumber }: EditsWorld): Eve
       watch.say('phone', `${id} ${tagOf(source)} visible`, !source.visible);
       return changed(sources, source, { visible: !source.visible });
     }),
-    'a deletion on the phone': onPhone(
-      (sources, source, id) => {
-        if (watch.isNearlyEmpty(id)) return false;
-        const others = sources.filter((each) => each !== source);
-        const isLeft = others.some((each) => tagOf(each) === tagOf(source));
-        watch.say('phone', `${id} ${tagOf(source)} there`, isLeft);
-        // OBS may have more copies of the source than the phone knows.
-        const copies = Number(watch.wishes.get(`${id} ${tagOf(source)} copies`)?.value);
-        if (isLeft || copies > 1) watch.copyIsDeletedElsewhere(id, tagOf(source));
-        return others;
-      },
-      () => true,
-    ),
+    'a deletion on the phone': onPhone(deletedOn('phone'), () => true),
+    // The page saves the scene at the service, as the phone does, and then tells the app.
+    'a deletion on the page': onPhone((sources, source, id) => {
+      const isFollowed = trouble.mood === 'answering' && watch.isOrdinary(id);
+      const others = isFollowed && deletedOn('page')(sources, source, id);
+      if (others) setTimeout(() => void handlers['studio.applyScene']({ id, activate: false }), 1);
+      return others;
+    }),
     'an addition on the phone': onPhone((sources, _source, id) => {
       const number = newNumber();
       const added = page(`phone${number}`, 600, 20 + number);
@@ -113,9 +120,9 @@ export function onThePhone({ random, stage, watch, newNumber }: EditsWorld): Eve
 
 export function onThePage({ random, stage, watch }: EditsWorld): Events {
   const { handlers, trouble } = stage;
-  /** The event is impossible while OBS is closed or opens another scene collection. */
+  /** The event is impossible while OBS opens another scene collection. */
   const inStudio = (act: (id: number) => unknown) => () =>
-    stage.obs()?.collection ? void act(random.pick(SCENES)) : false;
+    stage.obs()?.collection === '' ? false : void act(random.pick(SCENES));
   return {
     'a toggle on the page': () => {
       const id = random.pick(SCENES);

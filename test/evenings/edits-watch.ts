@@ -272,9 +272,9 @@ export class EditsWatch {
     }
   }
 
-  /** The scenes without a group. Their sources must be the same in OBS and at the service. */
-  get #ordinary(): readonly number[] {
-    return SCENES.filter((id) => this.#lastGroupGoneAt.get(id) !== Infinity);
+  /** Whether the scene has no group. Its sources must then be the same in OBS and at the service. */
+  isOrdinary(id: number): boolean {
+    return this.#lastGroupGoneAt.get(id) !== Infinity;
   }
 
   /**
@@ -309,7 +309,11 @@ export class EditsWatch {
         const isDue = Date.now() > Math.max(this.#lackedAt, wishes.troubledAt) + STATUS_EVERY_MS + PRESS_MS;
         return isDue ? [Number(obs.program.replace('VeskStream-', ''))] : [];
       }
-      const [id, tag = ''] = key.split(' ');
+      const [id, tag = '', field] = key.split(' ');
+      if (field === 'there') {
+        const isDue = this.isOrdinary(Number(id)) && Date.now() > wishes.troubledAt + STATUS_EVERY_MS;
+        return isDue ? [itemsOf(obs, Number(id), tag).length > 0] : [];
+      }
       // While the app builds a scene that isn't on air, a source that the app is adding may still be hidden.
       if (obs.isBeingBuilt && obs.program !== obsName(Number(id))) return [];
       const items = withGrouped(obs, Number(id), tag);
@@ -337,7 +341,7 @@ export class EditsWatch {
     if (this.#isProgramKnown && this.stage.obs()?.program !== obsName(Number(state.activeSceneId))) {
       throw new Error('another scene is on program');
     }
-    for (const id of this.#ordinary) {
+    for (const id of SCENES.filter((each) => this.isOrdinary(each))) {
       this.#checkOverlays(id);
       this.#checkTop(id);
     }
@@ -345,7 +349,7 @@ export class EditsWatch {
 
   /** After the app has built the scenes in OBS again, they must be the same as at the service. */
   checkApplied(): void {
-    for (const id of this.#ordinary) {
+    for (const id of SCENES.filter((each) => this.isOrdinary(each))) {
       const [wanted, shown] = [this.#atServiceFromBelow(id), this.#inObsFromBelow(id)];
       if (!isDeepStrictEqual(wanted, shown)) {
         throw new Error(`OBS shows another scene ${id}: ${JSON.stringify({ wanted, shown })}`);

@@ -121,6 +121,7 @@ export class PaperScenes {
     GetInputList: () => ({
       inputs: this.#open.sources.filter(({ id }) => id !== 'scene').map(({ name }) => ({ inputName: name })),
     }),
+    GetCurrentSceneTransitionCursor: () => ({ transitionCursor: this.#fading === undefined ? 1 : 0.5 }),
     SetCurrentProgramScene: ({ sceneName }) => this.#fadeTo(this.#source(sceneName).name),
     CreateScene: ({ sceneName }) => {
       this.#open.sources.push({ id: 'scene', name: String(sceneName), settings: { items: [] } });

@@ -51,6 +51,8 @@ export function createBuilder(world: BuilderWorld) {
    * collection with the service's scenes.
    */
   const unfinished = new Map<number, () => Promise<void>>();
+  /** The scenes that pages have saved while OBS had another scene collection open. */
+  const savedAway = new Map<number, SceneRow>();
 
   /** `sceneNow` is called only when the build starts, so that overlays shown or hidden just before are included. */
   const apply = async (sceneId: number, sceneNow: () => Scene, fromModel: boolean, leftOut = NOTHING) => {
@@ -126,27 +128,32 @@ export function createBuilder(world: BuilderWorld) {
       if (inObs.shown(overlay.sceneId) && !inObs.isAway() && !handle.ws.gone.aborted) missed.remove(overlay);
     });
   };
-  const catchUp = () => {
-    for (const overlay of missed.all()) void setOverlay(overlay).catch(logUndone);
-  };
+  /** Never fails. */
+  const catchUpOverlays = () => Promise.all(missed.all().map((overlay) => setOverlay(overlay).catch(logUndone)));
   inObs.whenHome(() => {
     // Interrupted builds come first: the missing sources of a half-built scene would look deleted by the streamer.
     for (const build of unfinished.values()) void inObs.inTurn(build).catch(logHalfBuilt);
     unfinished.clear();
-    catchUp();
+    for (const row of savedAway.values()) void build(row).catch(logHalfBuilt);
+    savedAway.clear();
+    void catchUpOverlays();
   });
+
+  const build = (row: SceneRow, isMissing = false) => {
+    if (inObs.isAway() && !isMissing) savedAway.set(row.id, row);
+    return inObs.inTurn(async () => {
+      // Other scenes may show the same inputs as a scene that OBS lacks, so their edits are read first.
+      for (const id of isMissing ? inObs.sceneIds() : [row.id]) await takeInEdits(id);
+      const fromModel = isMissing || !(await mustStay(row.id, service.withEdits(row)));
+      await apply(row.id, () => service.withEdits(row), fromModel);
+    });
+  };
 
   return {
     record,
     setOverlay,
-    catchUp,
-    build: (row: SceneRow, isMissing = false) =>
-      inObs.inTurn(async () => {
-        // Other scenes may show the same inputs as a scene that OBS lacks, so their edits are read first.
-        for (const id of isMissing ? inObs.sceneIds() : [row.id]) await takeInEdits(id);
-        const fromModel = isMissing || !(await mustStay(row.id, service.withEdits(row)));
-        await apply(row.id, () => service.withEdits(row), fromModel);
-      }),
+    catchUpOverlays,
+    build,
     /** A scene that OBS has kept from an earlier run counts as just built if it equals the service's scene. */
     adopt: (row: SceneRow) =>
       inObs.inTurn(async () => {

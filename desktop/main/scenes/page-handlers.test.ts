@@ -1,14 +1,14 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { createActivateScene } from './active-scene.ts';
 import { createMissedPresses } from './missed-presses.ts';
 import { type PageHandlersWorld, pageHandlers, type ScenesOfAccount } from './page-handlers.ts';
 
 test('the edits of a scene reach OBS even if another scene is shown before the service has answered', async () => {
   const done: string[] = [];
-  const service = { activate: async () => undefined };
+  const service = { activate: async () => undefined, read: async (id: number) => ({ id }) };
   const studio = {
     show: async (sceneId: number) => Boolean(done.push(`show ${sceneId}`)),
-    build: async (sceneId: number) => void done.push(`build ${sceneId}`),
+    build: async ({ id }: { id: number }) => void done.push(`build ${id}`),
   };
   const scenes: ScenesOfAccount = {
     service: service as unknown as ScenesOfAccount['service'],
@@ -23,18 +23,4 @@ test('the edits of a scene reach OBS even if another scene is shown before the s
   const shown = handlers['studio.setScene']({ id: 2 });
   expect(await Promise.all([applied, shown])).toEqual(Array(2).fill({ ok: true, applied: true }));
   expect(done.toSorted()).toEqual(['build 1', 'show 2']);
-});
-
-test('a studio whose OBS dies right after a press learns which scene it could not show', async () => {
-  const service = { activate: async () => undefined };
-  const show = vi.fn(async () => false);
-  let studio: { show: typeof show } | undefined = { show };
-  const handlers = pageHandlers({
-    running: () => studio as unknown as ReturnType<PageHandlersWorld['running']>,
-    ofAccount: () => ({ activateScene: createActivateScene(service) }) as unknown as ScenesOfAccount,
-  });
-  const shown = handlers['studio.setScene']({ id: 2 });
-  studio = undefined;
-  expect(await shown).toEqual({ ok: true, applied: false });
-  expect(show).toHaveBeenCalledWith(2);
 });

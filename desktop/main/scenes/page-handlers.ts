@@ -21,14 +21,13 @@ export interface ScenesOfAccount {
 }
 
 export function pageHandlers({ running, ofAccount }: PageHandlersWorld) {
-  const show = (sceneId: number) => {
-    const studio = running();
-    // A studio that has ended since the press notes which scene it couldn't show.
-    return async () => (await (running() ?? studio)?.show(sceneId)) ?? false;
-  };
+  const show = (sceneId: number) => async () => (await running()?.show(sceneId)) ?? false;
+  /** Also reads the scene if no studio runs, because the next one takes over what was read last. */
   const build = async (sceneId: number): Promise<boolean> => {
+    const row = await ofAccount().service.read(sceneId);
     const studio = running();
-    await studio?.build(sceneId);
+    if (studio && !row) throw new Error(`no scene body for ${sceneId}`);
+    if (row) await studio?.build(row);
     return studio !== undefined;
   };
 

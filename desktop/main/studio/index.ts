@@ -119,6 +119,9 @@ export function createStudio(world: StudioWorld) {
     audioMatrix: createAudioMatrix({ apiFetch, streaming, isMultitrack: flags.multitrack }),
     obsAtLaunch: () => obsAtLaunchEnabled(preferences.readPrefs()),
     stopReasons,
+    async ready(studio) {
+      await Promise.all(listeners.flatMap((listener) => listener.ready?.(studio) ?? []));
+    },
     began(studio) {
       launchLoop?.abort();
       const { known } = managedObs.hangs;

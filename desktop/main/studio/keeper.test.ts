@@ -88,6 +88,7 @@ function setUp() {
     obsAtLaunch: () => true,
     encoderLost: () => undefined,
     stopReasons: { noteTeardown: () => undefined },
+    ready: async () => undefined,
     began: (running) => void (studio = running),
     ending: () => undefined,
     ended: () => undefined,

@@ -1,9 +1,11 @@
 /** What other features hear of the studio, for example the features for its scenes and overlays. */
 import type { ServiceStatus } from '../service-link/index.ts';
-import type { RunningStudio } from './studio-obs.ts';
+import type { ReadyStudio, RunningStudio } from './studio-obs.ts';
 
-/** The studio doesn't wait for work that these functions begin. */
+/** The studio waits only for `ready`. */
 export interface StudioListener {
+  /** Called before viewers see the studio. */
+  readonly ready?: (studio: ReadyStudio) => Promise<void>;
   readonly began: (studio: RunningStudio) => void;
   /** OBS still answers requests, unless it has crashed. */
   readonly ending: () => void;

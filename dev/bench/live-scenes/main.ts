@@ -63,6 +63,7 @@ const live = createFollowedScenes(
   { ...handle, ws: { ...handle.ws, request: counted } },
   {
     service: atService,
+    withEdits: (told) => told,
     activateScene: createActivateScene(atService),
     lastSource: { slot: null },
     missed: createMissedPresses(),
