@@ -32,6 +32,8 @@ export interface AppStart {
   readonly shell?: Partial<ChromiumOptions>;
   /** For the picture of the streamer's OBS. The default is any free port. */
   readonly rtmpPort?: number;
+  /** The script that runs the app. */
+  readonly program?: string;
 }
 
 export interface App {
@@ -66,6 +68,7 @@ export async function startApp({
   env = {},
   folder = temporaryFolder(),
   shell = {},
+  program = PROGRAM,
   ...taken
 }: AppStart): Promise<App> {
   const [rtmpPort, flvPort] = [taken.rtmpPort ?? (await freePort()), await freePort()];
@@ -74,18 +77,18 @@ export async function startApp({
   if (!existsSync(prefs)) writeFileSync(prefs, JSON.stringify({ adsGameState: { port: await freePort() } }));
   const variables = {
     ...process.env,
+    RERUDUDI_AUTOUPDATE: '0', // No installer has installed this app, so it can't be updated.
     ...env,
     APPDATA: folder,
     // The app writes into the folders of installed games, and must not change those of the person who runs the test.
     HOME: folder,
-    RERUDUDI_AUTOUPDATE: '0', // No installer has installed this app, so it can't be updated.
     RERUDUDI_API_BASE_URL: service.url,
     RERUDUDI_RTMP_PORT: String(rtmpPort),
     RERUDUDI_FLV_PORT: String(flvPort),
     TEST_SHELL: JSON.stringify({ userDataDir: folder, version: '0.0.1', ...shell }),
   };
   const processes = watchProcesses(variables);
-  const child = fork(PROGRAM, args, { env: variables, stdio: ['ignore', 'pipe', 'pipe', 'ipc'] });
+  const child = fork(program, args, { env: variables, stdio: ['ignore', 'pipe', 'pipe', 'ipc'] });
   // The same happens when the streamer closes the terminal in which the app was started.
   for (const output of [child.stdout, child.stderr]) output?.destroy();
   onTestFinished(() => {

@@ -31,6 +31,9 @@ export async function requestText(
       text += decoder.decode(chunk, { stream: true });
     }
     return { status: response.status, body: text + decoder.decode() };
+  } catch (error) {
+    controller.signal.throwIfAborted(); // Electron's own error doesn't say why the request was aborted.
+    throw error;
   } finally {
     clearTimeout(limit);
   }
