@@ -113,7 +113,7 @@ export const playRestartsEvening: Evening = async (random, clock, tell) => {
       'OBS stops streaming': () => {
         dueAt = undefined;
         // After a Go Live or a lost connection, viewers see the card for longer.
-        if (obs.feed && app?.streaming.shadow.isGoLiveOrdered === false) cardOverAt = steadyNow() + CARD_MS;
+        if (obs.feed && app?.streaming.isGoLiveOrdered === false) cardOverAt = steadyNow() + CARD_MS;
         return obs.stopStreaming();
       },
       Stop: inApp(({ ask }) => {

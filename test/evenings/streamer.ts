@@ -163,8 +163,8 @@ export class Streamer {
 
   /** The Stop `of the relay` also turns the relay off. */
   pressStop(where: 'on the page' | 'in the tray' | 'of the relay'): boolean {
-    const { state, isGoLiveOrdered } = this.app?.streaming.shadow ?? {};
-    const isOffered = state === 'live' || isGoLiveOrdered === true;
+    const { shadow, isGoLiveOrdered = false } = this.app?.streaming ?? {};
+    const isOffered = shadow?.state === 'live' || isGoLiveOrdered;
     const isForNext = this.#isHandedOver && !this.isAsked;
     if (!isOffered || isForNext) return false;
     return this.#inAnyApp(({ ask }) => {
@@ -476,7 +476,7 @@ export class Streamer {
       steadyNow() > this.#obsPictureAt + GRACE_SEC * 1000 ||
       (this.#isObsAllowed && this.goLive === 'none' && !obs.isStreaming && !isSeen);
     if (!this.stage.service.isOwnerSignedIn && isObsGone) this.mayEnd();
-    const isFollowed = this.#isObsReleased || this.app?.streaming.shadow.isGoLiveOrdered !== false;
+    const isFollowed = this.#isObsReleased || this.app?.streaming.isGoLiveOrdered !== false;
     if (isFollowed || this.goLive === 'none') this.#followedAt = steadyNow();
     else if (this.#mayEnd && steadyNow() - this.#followedAt > 2 * HANG_MS) {
       // The app has cancelled the Go Live. If the streamer's OBS goes on by itself, the delay stays as it is.

@@ -254,7 +254,7 @@ export class StudioJudge {
   /** Whether the app would certainly obey a Go Live on the phone now. */
   get isPhoneHeard(): boolean {
     const quietMs = this.#now - Math.max(this.#pressedAt, this.elsewhere.readableSince) - this.lateMs;
-    const isUnderWay = !this.app || this.app.streaming.isBroadcasting || this.app.streaming.shadow.isGoLiveOrdered;
+    const isUnderWay = !this.app || this.app.streaming.isBroadcasting || this.app.streaming.isGoLiveOrdered;
     return this.isOver && !isUnderWay && quietMs > STOPPED_MS && !this.elsewhere.isOn('endForEveryone');
   }
 
@@ -359,7 +359,7 @@ export class StudioJudge {
     const wrong = this.#refusal ?? this.#unasked() ?? this.#unstopped() ?? this.picture.look(isSettled);
     if (wrong) return wrong;
     if (hiddenObs.running > 1) return 'two OBS run';
-    if (!hiddenObs.isRecording || this.app?.streaming.shadow.isGoLiveOrdered) this.#recordingSince = this.#now;
+    if (!hiddenObs.isRecording || this.app?.streaming.isGoLiveOrdered) this.#recordingSince = this.#now;
     if (this.#now - this.#recordingSince > RECORDING_MS) return 'the studio records without a broadcast';
     // Right after a Go Live, viewers may still see the last pictures of the previous broadcast.
     const hasBegun = !this.isDark && this.#now > this.#pressedAt + DARK_MS + this.lateMs;

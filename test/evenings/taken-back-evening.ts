@@ -40,7 +40,7 @@ export const playTakenBackEvening =
     if (takenBackAfterMs !== undefined) setTimeout(() => turnStudio(false), takenBackAfterMs);
     await clock.advance(SETTLED_MS);
     const isWanted = takenBackAfterMs === undefined;
-    if (app.streaming.shadow.isGoLiveOrdered !== isWanted)
+    if (app.streaming.isGoLiveOrdered !== isWanted)
       throw new Error(isWanted ? 'the Go Live is lost' : 'the Go Live still stands');
     if (studio.isRecording !== isWanted)
       throw new Error(isWanted ? 'the studio records nothing' : 'the studio records without a broadcast');

@@ -27,7 +27,10 @@ function setUp() {
     get isOnAir(): boolean {
       return streaming.shadow.effectiveState === 'live';
     },
-    shadow: { obsStream: null, effectiveState: 'idle', isGoLiveOrdered: false, isGoLiveForObs: false },
+    get isGoLiveOrdered(): boolean {
+      return streaming.shadow.goLive !== 'none';
+    },
+    shadow: { obsStream: null, effectiveState: 'idle', goLive: 'none', isGoLiveForObs: false },
     snapshot: async () => ({ _shadow: streaming.shadow }),
     setBroadcastIntent: (isOrdered: boolean) => void (app.isOrdered = isOrdered),
     stopFanOutOnly: () => void (app.isOrdered = false),
@@ -303,7 +306,7 @@ test('a new Go Live on the phone replaces its last Go Live, which still waits fo
   await vi.advanceTimersByTimeAsync(10_000);
   tell(PHONE_LIVE);
   await vi.advanceTimersByTimeAsync(1);
-  report({ isGoLiveOrdered: true });
+  report({ goLive: 'for the phone' });
   tell({ ...RELAY_OFF, remoteGoLive: { since: 2, setup: 'pc_sends' } });
   await vi.advanceTimersByTimeAsync(1);
   expect(service.requests.at(-1)).toEqual({ since: 2, outcome: 'started' });

@@ -42,6 +42,7 @@ export interface GoLiveWorld {
     | 'isOnAir'
     | 'isBroadcasting'
     | 'isBroadcastUnfinished'
+    | 'isGoLiveOrdered'
     | 'snapshot'
     | 'setBroadcastIntent'
     | 'setCloudRelayConfig'
@@ -209,7 +210,7 @@ export function createGoLive(world: GoLiveWorld) {
     },
   };
 
-  const isGoLiveWaiting = () => waysLive.isUnderWay() || cloudStudio.isEngaged() || streaming.shadow.isGoLiveOrdered;
+  const isGoLiveWaiting = () => waysLive.isUnderWay() || cloudStudio.isEngaged() || streaming.isGoLiveOrdered;
 
   const remoteOrders = createRemoteOrders({
     apiFetch,

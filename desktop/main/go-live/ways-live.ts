@@ -68,10 +68,11 @@ export function createWaysLive(world: WaysLiveWorld) {
   const startLocal = async (word: Word): Promise<GoLiveAnswer> => {
     await leaveLastBroadcast();
     if (word.overtaken.aborted) return STOPPED;
-    const { isGoLiveForObs } = await engineState();
+    const state = await engineState();
     if (word.overtaken.aborted) return STOPPED;
-    if (isGoLiveForObs) await studio.goLiveWithout(word);
-    const armed: StudioArmed = isGoLiveForObs ? { ok: true } : await studio.arm({ goLive: word });
+    const isForObs = state.isGoLiveForObs && word.from !== 'phone';
+    if (isForObs) await studio.goLiveWithout(word);
+    const armed: StudioArmed = isForObs ? { ok: true } : await studio.arm({ goLive: word });
     postDesktopState();
     if (word.overtaken.aborted) return STOPPED;
     return armed.ok ? { ok: true, mode: 'local' } : { ...armed, mode: 'local' };

@@ -12,7 +12,7 @@ const delayed = (phase: string, targetSec: number) => ({ ...live, delay: { phase
 /** The statuses of the media process during an evening, each with the lines that it adds to the log. */
 const EVENING: readonly (readonly [status: object, ...lines: string[]])[] = [
   [{ state: 'listening', shownSource: 'A' }],
-  [{ state: 'listening', isGoLiveOrdered: true }, 'Go Live: nothing is on air yet'],
+  [{ state: 'listening', goLive: 'for all' }, 'Go Live: nothing is on air yet'],
   [twitch({ status: 'starting' }), 'on air: the program shows the studio', 'Kick gets the program'],
   [twitch({ status: 'starting', lastError: 'wrong key' })],
   [twitch({ status: 'errored', lastError: 'code=1' }), 'Twitch gets nothing (wrong key; code=1)'],
@@ -32,7 +32,7 @@ const EVENING: readonly (readonly [status: object, ...lines: string[]])[] = [
   [delayed('live', 30), 'on air: the program shows the studio, 30 s late'],
   [delayed('draining', 0), 'on air: the program shows the rest of the delay'],
   [over, 'off air (it was stopped)'],
-  [{ ...over, isGoLiveOrdered: true }, 'Go Live: nothing is on air yet'],
+  [{ ...over, goLive: 'for all' }, 'Go Live: nothing is on air yet'],
   // After the cancelled Go Live, the status still contains the summary of the broadcast before it.
   [over, 'off air'],
   [{ ...over, lastError: 'No space.' }, 'the streamer reads: No space.'],
@@ -44,8 +44,8 @@ test('the log tells each change of an evening once', () => {
   const log = vi.spyOn(console, 'log').mockImplementation((line: string) => void lines.push(line));
   const hear = createBroadcastLog();
   for (const [told, ...expected] of EVENING) {
-    const { isGoLiveOrdered = false, runsLocalSwitcher = false, ...snapshot } = told as Record<string, unknown>;
-    const _shadow = { isGoLiveOrdered, runsLocalSwitcher };
+    const { goLive = 'none', runsLocalSwitcher = false, ...snapshot } = told as Record<string, unknown>;
+    const _shadow = { goLive, runsLocalSwitcher };
     const status = { destinations: [], skippedDestinations: [], meta: { reason: 'progress' }, ...snapshot, _shadow };
     lines.length = 0;
     hear(status as unknown as StatusEvent);

@@ -30,9 +30,9 @@ export interface ArmOptions {
 export interface KeeperWorld extends StudioObsWorld {
   readonly streaming: Pick<
     StreamingProxy,
-    | 'shadow'
     | 'isOnAir'
     | 'isBroadcasting'
+    | 'isGoLiveOrdered'
     | 'streamerObs'
     | 'isObsSending'
     | 'on'
@@ -119,7 +119,7 @@ export function createKeeper(world: KeeperWorld): Keeper {
   };
   const join = (launch: Launch, goLive: GoLive) => {
     launch.join(goLive);
-    if (launch.hasBegun) streaming.setBroadcastIntent(true);
+    if (launch.hasBegun) streaming.setBroadcastIntent(true, launch.isFromPhone);
   };
   const isStarting = () => launching?.canBeJoined === true;
 
@@ -129,7 +129,7 @@ export function createKeeper(world: KeeperWorld): Keeper {
       const answer = await start(launch);
       if (answer.ok) return;
       console.error(`[studio] OBS could not be started again: ${answer.error}`);
-      if (streaming.shadow.isGoLiveOrdered) tellLost(launch, answer.error);
+      if (streaming.isGoLiveOrdered) tellLost(launch, answer.error);
       isPostponed = true;
       giveUp();
     });
@@ -163,7 +163,7 @@ export function createKeeper(world: KeeperWorld): Keeper {
     const answer = await obs.start(launch);
     if (answer.ok) return answer;
     if (isImpossible(answer) && (await isPhoneThere()) && launch.isGoLive) {
-      streaming.setBroadcastIntent(true);
+      streaming.setBroadcastIntent(true, launch.isFromPhone);
       return { ok: true };
     }
     giveUp();
@@ -216,7 +216,7 @@ export function createKeeper(world: KeeperWorld): Keeper {
   /** Ends a studio that isn't on air when the streamer goes live from their own OBS. */
   const makeWay = () => {
     // After a Stop, `streamerObs` isn't "publishing": viewers may still see the delayed rest of the studio's picture.
-    const isObsOnAir = streaming.streamerObs === 'publishing' && !streaming.shadow.isGoLiveOrdered;
+    const isObsOnAir = streaming.streamerObs === 'publishing' && !streaming.isGoLiveOrdered;
     if (!isObsOnAir || launching?.isGoLive || !(running() || isStarting())) return;
     if (!isPostponed) console.log(`[studio] the studio ends, since the streamer's OBS goes on air`);
     isPostponed = true;
@@ -249,7 +249,7 @@ export function createKeeper(world: KeeperWorld): Keeper {
         // After another press of Go Live or Stop, the studio may have been started for that press.
         if (goLive.overtaken.aborted) return;
         await obs.endForGood('other-source');
-        if (!goLive.overtaken.aborted) streaming.setBroadcastIntent(true);
+        if (!goLive.overtaken.aborted) streaming.setBroadcastIntent(true, goLive.from === 'phone');
       }),
     ownerChanged() {
       if (!running() && !isStarting()) return;
@@ -266,7 +266,7 @@ export function createKeeper(world: KeeperWorld): Keeper {
     },
     endBroadcast() {
       // If the streamer has pressed Go Live again since the Stop, the studio's recording must go on.
-      const isOver = () => !streaming.shadow.isGoLiveOrdered && !launching?.isGoLive;
+      const isOver = () => !streaming.isGoLiveOrdered && !launching?.isGoLive;
       if (isOver()) void running()?.handle.endRecording();
       // The recording of a studio that was still starting at the Stop begins only later, and must be ended then.
       void inTurn(async () => {
@@ -291,6 +291,6 @@ function isTaken(streaming: KeeperWorld['streaming'], { isGoLive, isUnasked }: L
   return streaming.isBroadcasting || (!isGoLive && mayBegin);
 }
 
-function broadcastOf({ isOnAir, shadow, streamerObs, isObsSending }: KeeperWorld['streaming']) {
-  return { isOnAir, isGoLiveOrdered: shadow.isGoLiveOrdered, streamerObs, isObsSending };
+function broadcastOf({ isOnAir, isGoLiveOrdered, streamerObs, isObsSending }: KeeperWorld['streaming']) {
+  return { isOnAir, isGoLiveOrdered, streamerObs, isObsSending };
 }

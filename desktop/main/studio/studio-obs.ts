@@ -34,7 +34,7 @@ export interface KeptStudio extends RunningStudio {
 export interface StudioObsWorld {
   readonly streaming: Pick<
     StreamingProxy,
-    'shadow' | 'isOnAir' | 'streamerObs' | 'setStudioActive' | 'setBroadcastIntent'
+    'isGoLiveOrdered' | 'isOnAir' | 'streamerObs' | 'setStudioActive' | 'setBroadcastIntent'
   >;
   readonly launch: LaunchStudio;
   /** Viewers see the studio only once the returned promise has settled. */
@@ -74,15 +74,15 @@ export function createStudioObs(world: StudioObsWorld, tell: Listener) {
 
   /** The app must keep trying if a broadcast has lost its studio, or if the streamer thinks that Go Live has worked. */
   const isAwaited = ({ goesOn, isPromised }: Launch) => {
-    const { isOnAir, shadow } = streaming;
-    return isPromised || (goesOn && (shadow.isGoLiveOrdered || isOnAir));
+    const { isOnAir, isGoLiveOrdered } = streaming;
+    return isPromised || (goesOn && (isGoLiveOrdered || isOnAir));
   };
 
   /** The studio takes the phone's place only now: without scenes there is no studio, and the phone keeps its place. */
   const begin = (launch: Launch) => {
     launch.hasBegun = true;
     streaming.setStudioActive(true);
-    if (launch.isGoLive) streaming.setBroadcastIntent(true);
+    if (launch.isGoLive) streaming.setBroadcastIntent(true, launch.isFromPhone);
   };
 
   const startOnce = async (launch: Launch): Promise<StudioArmed> => {
@@ -95,7 +95,7 @@ export function createStudioObs(world: StudioObsWorld, tell: Listener) {
         world.audioMatrix(),
       ]);
       if (!isOpen) throw new Error(INGEST_CLOSED);
-      const isGoLive = () => streaming.shadow.isGoLiveOrdered;
+      const isGoLive = () => streaming.isGoLiveOrdered;
       const sound = { audioSplit, audioMatrix };
       const onLostEncoder = world.encoderLost;
       const onBegin = () => begin(launch);
@@ -166,7 +166,7 @@ export function createStudioObs(world: StudioObsWorld, tell: Listener) {
       await studio.handle.reapplyAudioMatrix(wish().audioSplit, audioMatrix, { goLive: true });
       if (launch.isTakenBack) return launch.end(refusal('stopped'));
       studio.picture.resume();
-      streaming.setBroadcastIntent(true);
+      streaming.setBroadcastIntent(true, launch.isFromPhone);
       return launch.end({ ok: true, already: true });
     },
 

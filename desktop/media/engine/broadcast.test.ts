@@ -741,6 +741,27 @@ test("after a Go Live has taken back the Stop of the streamer's OBS, the next pr
   expect([broadcast.phase, broadcast.isGoLiveForObs]).toEqual(['on air', true]);
 });
 
+test('a Go Live on the phone leaves an OBS off air that was stopped, until Go Live on this PC or a new stream', async () => {
+  const onPaper = createBroadcast('2b');
+  const { broadcast, running, settled } = onPaper;
+  broadcast.publishBegan('obs', '/live/rerududi');
+  show('B')(onPaper);
+  broadcast.publishBegan('mix', '/mixed/1');
+  stop(onPaper);
+  broadcast.orderGoLive(true, true);
+  await settled();
+  expect([running.size, broadcast.mayShow('B')]).toEqual([0, false]);
+  show('A')(onPaper);
+  await settled();
+  expect([running.size, broadcast.mayShow('B')]).toEqual([2, false]);
+  goLive(onPaper);
+  expect(broadcast.mayShow('B')).toBe(true);
+  stop(onPaper);
+  broadcast.orderGoLive(true, true);
+  startAnew(onPaper);
+  expect(broadcast.mayShow('B')).toBe(true);
+});
+
 test("a Go Live for the streamer's OBS also puts a phone on air whose picture comes first", async () => {
   const onPaper = createBroadcast('2b');
   const { broadcast, running, settled } = onPaper;

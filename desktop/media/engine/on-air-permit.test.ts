@@ -12,7 +12,7 @@ const reconnect = (permit: OnAirPermit) => {
   permit.streamerObsBegan();
 };
 const putOnAir = (permit: OnAirPermit) => {
-  permit.orderGoLive(true, permit.isGoLiveForObs);
+  permit.orderGoLive(permit.isGoLiveForObs ? 'for OBS' : 'for all');
   permit.broadcastBegan({ isObsAlone: true, isStandIn: false });
 };
 
@@ -29,8 +29,8 @@ test.each<[what: string, happens: (permit: OnAirPermit) => void, ObsWord, isAllo
       'was stopped before a Go Live that is cancelled',
       (permit) => {
         permit.stop('stopped');
-        permit.orderGoLive(true);
-        permit.orderGoLive(false);
+        permit.orderGoLive('for all');
+        permit.orderGoLive('none');
       },
       'stopped',
       false,

@@ -41,14 +41,14 @@ test('a sleep of the PC that is longer than the reconnect grace ends the broadca
   expect(streaming.broadcast.permit.streamerObs).toBe('publishing');
   streaming.forgiveStall(301_000);
   expect(told.at(-1)?.meta.reason).toBe('ended-asleep');
-  expect(told.at(-1)?._shadow).toMatchObject({ obsStream: { word: 'stopped' }, isGoLiveOrdered: false });
+  expect(told.at(-1)?._shadow).toMatchObject({ obsStream: { word: 'stopped' }, goLive: 'none' });
   expect(told.at(-1)?._shadow.obsHeldBecause).toMatch(/asleep/);
 });
 
 test('the streamer reads why an OBS that came back to a stopped broadcast is off air, until the next Go Live', async () => {
   const { streaming } = await startEngine();
   const obsStream = { word: 'started', lostAt: Date.now() } as const;
-  streaming.goOnFrom({ obsStream, phase: 'none', isGoLiveOrdered: false, delayTargetSec: 0 });
+  streaming.goOnFrom({ obsStream, phase: 'none', goLive: 'none', delayTargetSec: 0 });
   streaming.stopFanOutOnly();
   expect(streaming.snapshot().lastError).toBeNull();
   streaming.broadcast.publishBegan('obs', '/live/rerududi');

@@ -95,7 +95,7 @@ function showDestinations({ destinations, skippedDestinations }) {
 function show(snapshot) {
   const { lastError, listenAddress, streamKey } = snapshot;
   // A picture that arrives after a press of Go Live goes on air by itself.
-  const state = snapshot.state === 'listening' && snapshot._shadow.isGoLiveOrdered ? 'waiting' : snapshot.state;
+  const state = snapshot.state === 'listening' && snapshot._shadow.goLive !== 'none' ? 'waiting' : snapshot.state;
   isPublishing = snapshot._shadow.activeStreamPath !== null;
   const canStop = state === 'live' || state === 'waiting';
   find('#state').dataset.state = state;
