@@ -20,6 +20,7 @@ const SHADOW: ShadowState = {
   isGoLiveForObs: false,
   obsStream: null,
   obsHeldBecause: null,
+  unseenBecause: null,
 };
 
 beforeEach(() => void vi.useFakeTimers());

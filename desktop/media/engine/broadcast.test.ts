@@ -502,15 +502,18 @@ test('a program for a cloud studio never goes out from this PC', async () => {
   expect(world.lastError).toBe('Your cloud studio is not ready. Trying again.');
 });
 
-test('after a start that failed for lack of destinations, Go Live tries again', async () => {
+test.each([
+  ['at once after a Go Live', true, 1000],
+  ['soon by itself', false, 12_000],
+])('a broadcast without any destination begins %s when the streamer has added one', async (_, isPressed, withinMs) => {
   const { broadcast, world, running, settled } = createBroadcast();
   world.destinations = [];
   broadcast.publishBegan('1', '/live/rerududi');
   await settled();
   expect(world.lastError).toBe('No enabled destinations. Add one in Settings → Streaming on Vesk.Stream.');
   world.destinations = DESTINATIONS;
-  broadcast.orderGoLive(true);
-  await settled();
+  if (isPressed) broadcast.orderGoLive(true);
+  await vi.advanceTimersByTimeAsync(withinMs);
   expect(running.size).toBe(2);
 });
 

@@ -239,6 +239,7 @@ export class Broadcast {
       if (isNew && this.#isLeftOver) switcher.stop();
       this.#resumeSwitching();
       this.#onAir.takeBackStop();
+      this.fanOut.retryStart();
     }
     const { shownSource } = this;
     const isPlayingOut = this.phase === 'playing out';

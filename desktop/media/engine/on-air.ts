@@ -108,7 +108,11 @@ export class OnAir {
     const { delay, relay, session, previews } = parts;
     const { at = Date.now(), afterwards } = this.#stop ?? {};
     const isStopped = this.#stop !== undefined || reason !== 'publisher_done';
-    if (isStopped) relay.resetEpisode();
+    if (isStopped) {
+      relay.resetEpisode();
+      // The next broadcast has its own troubles.
+      this.world.setLastError(null);
+    }
     if (this.fanOut.isSending) limit.expectReturn();
     this.fanOut.stopAll(reason);
     this.#stop = isStopped && this.fanOut.hasProcesses ? { at, phase: 'ending' } : undefined;

@@ -1,4 +1,5 @@
-import { expect, onTestFinished, test } from 'vitest';
+import { setImmediate } from 'node:timers/promises';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { freePort } from '../../../test/support/free-port.ts';
 import { HOST_METHODS } from '#protocol/engine-methods.ts';
 import type { StatusEvent } from '#protocol/streaming-snapshot.ts';
@@ -7,16 +8,17 @@ import { withoutFeatures } from './testing/without-features.ts';
 
 async function startEngine() {
   const config = { rtmpListenHost: '127.0.0.1', rtmpAppPath: 'live', rtmpStreamKey: 'rerududi', flvPort: 0 };
+  const host = Object.fromEntries(HOST_METHODS.map((method) => [method, vi.fn(() => Promise.resolve(null))]));
   const streaming = new Streaming({
     config: { ...config, rtmpListenPort: await freePort() },
-    host: Object.fromEntries(HOST_METHODS.map((method) => [method, () => Promise.resolve(null)])) as never,
+    host: host as never,
     parts: withoutFeatures,
     flvOrigin: '*',
     multitrack: false,
   });
   const told: StatusEvent[] = [];
   streaming.on('status', (status) => told.push(status));
-  return { streaming, told };
+  return { streaming, told, host };
 }
 
 test('each new setting of the relay is reported, but not before the ingest is open', async () => {
@@ -43,6 +45,17 @@ test('a sleep of the PC that is longer than the reconnect grace ends the broadca
   expect(told.at(-1)?.meta.reason).toBe('ended-asleep');
   expect(told.at(-1)?._shadow).toMatchObject({ obsStream: { word: 'stopped' }, goLive: 'none' });
   expect(told.at(-1)?._shadow.obsHeldBecause).toMatch(/asleep/);
+});
+
+test('after a long sleep, the two processes tell each other only once that all broadcasts are over', async () => {
+  const { streaming, host } = await startEngine();
+  host.onStudioEnd?.mockImplementation(async () => {
+    streaming.setBroadcastIntent(false);
+    return null;
+  });
+  streaming.forgiveStall(301_000);
+  await setImmediate();
+  expect(host.onStudioEnd).toHaveBeenCalledTimes(1);
 });
 
 test('the streamer reads why an OBS that came back to a stopped broadcast is off air, until the next Go Live', async () => {

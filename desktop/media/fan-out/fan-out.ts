@@ -25,7 +25,7 @@ const RESTART_DELAY_MS = 300;
 /** Some of the service's machines lag 10 s behind, so after a shorter pause, an old answer could undo a newer one. */
 const LOOK_MS = 12_000;
 /** Ten minutes, with the pauses in between. */
-const TRIES_WITHOUT_DESTINATION = 14;
+const LOOKS_FOR_DESTINATION = 50;
 
 const CLOUD_STUDIO_MISSING: DestinationPlan = {
   outcome: 'failed',
@@ -298,10 +298,10 @@ export class FanOut {
     console.warn(`[streaming] fan-out could not start: ${message}`);
     this.#skipped = skipped;
     this.world.setLastError(message);
-    // During a broadcast, the streamer may turn off the only destination and soon turn it on again.
-    const isAwaited = this.#hasBegun && this.#failedTries < TRIES_WITHOUT_DESTINATION;
-    const isTemporary = canRetry || this.world.parts.relay.fallbackState !== 'normal' || isAwaited;
+    const isTemporary = canRetry || this.world.parts.relay.fallbackState !== 'normal';
     if (isTemporary) this.#startLater(retryDelayMs(this.#failedTries++));
+    // The streamer may soon turn on a destination, or correct its settings.
+    else if (this.#failedTries++ < LOOKS_FOR_DESTINATION) this.#startLater(LOOK_MS);
     else this.#giveUp();
     this.world.emitStatus({ reason: 'fanout-error' });
   }

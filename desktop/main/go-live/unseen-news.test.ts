@@ -1,0 +1,57 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { ShadowState, StatusEvent } from '#protocol/streaming-snapshot.ts';
+import type { ObsWord } from '#shared/streaming/obs-stream.ts';
+import { createUnseenNews } from './unseen-news.ts';
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  return () => void vi.useRealTimers();
+});
+
+test.each<[what: string, reasons: [atSec: number, string | null][], told: string[]]>([
+  ['once, with the reason', [[0, 'no platform']], ['no platform']],
+  [
+    'the latest reason',
+    [
+      [0, 'signing in'],
+      [5, 'signed out'],
+      [20, 'no platform'],
+    ],
+    ['signed out'],
+  ],
+  [
+    'nothing of a hiccup',
+    [
+      [0, 'signed out'],
+      [8, null],
+    ],
+    [],
+  ],
+  [
+    'again if nobody sees them later',
+    [
+      [0, 'no platform'],
+      [20, null],
+      [30, 'wrong key'],
+    ],
+    ['no platform', 'wrong key'],
+  ],
+])('a streamer whom nobody sees is told %s', (_what, reasons, expected) => {
+  const told: string[] = [];
+  const take = createUnseenNews(({ body }) => void told.push(body), vi.fn());
+  for (let second = 0; second < 60; second += 1) {
+    const unseenBecause = reasons.findLast(([atSec]) => atSec <= second)?.[1] ?? null;
+    take({ _shadow: { unseenBecause, obsStream: null } as ShadowState } as StatusEvent);
+    vi.advanceTimersByTime(1000);
+  }
+  expect(told).toEqual(expected);
+});
+
+test('each time that an OBS is held off air, the app finds out once whether its stream is new', () => {
+  const admitNewObs = vi.fn();
+  const take = createUnseenNews(vi.fn(), admitNewObs);
+  for (const word of ['stopped', 'held', 'held', 'put back', 'held'] satisfies ObsWord[]) {
+    take({ _shadow: { unseenBecause: null, obsStream: { word, lostAt: null } } as ShadowState } as StatusEvent);
+  }
+  expect(admitNewObs).toHaveBeenCalledTimes(2);
+});
