@@ -120,7 +120,10 @@ export function createGoLive(world: GoLiveWorld) {
   const admitNewObs = async () => {
     if (await hasStreamerStartedObs()) streaming.streamerObsIsNew();
   };
-  streaming.on('status', createUnseenNews(tellStreamer, admitNewObs));
+  streaming.on(
+    'status',
+    createUnseenNews(tellStreamer, () => void admitNewObs()),
+  );
   streaming.on('status', ({ meta: { reason } }) => {
     if (reason === 'studio-ended') endStudioSession = onAirBefore ? endOfRelaySession() : undefined;
     onAirBefore = streaming.isOnAir;
