@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { DestinationKey, DestinationRecord } from '#shared/streaming/destination.ts';
 import type { AskService } from './destination-answers.ts';
-import { planDestinations, type PlanRequest } from './destination-plan.ts';
+import { planDestinations, type FailedPlan, type PlanRequest } from './destination-plan.ts';
 import { askForWanted } from './wanted-destinations.ts';
 
 const CANVAS_1440 = { width: 2560, height: 1440 };
@@ -78,8 +78,8 @@ test('a destination whose copy fails never gets a picture that its platform refu
   });
 });
 
-test.each<[string, DestinationRecord[] | null, Parameters<typeof plan>[1], RegExp, boolean]>([
-  ['the list cannot be read', null, {}, /^Could not read your destinations/, true],
+test.each<[string, DestinationRecord[] | null, Parameters<typeof plan>[1], RegExp, boolean, FailedPlan['outcome']?]>([
+  ['the list cannot be read', null, {}, /^Could not read your destinations/, true, 'unread'],
   ['no destination is enabled', [{ id: 1 }], {}, /^No enabled destinations\. Add one in Settings/, false],
   [
     'no platform takes the size of the program',
@@ -91,12 +91,8 @@ test.each<[string, DestinationRecord[] | null, Parameters<typeof plan>[1], RegEx
   ['no key can be read', [on('kick')], { keyOf: () => null }, /^No destinations could be resolved/, true],
 ])(
   'when %s, the streamer reads why, and the app tries again if that can help',
-  async (_, list, request, why, canRetry) => {
-    expect(await plan(list, request)).toMatchObject({
-      outcome: 'failed',
-      message: expect.stringMatching(why),
-      canRetry,
-    });
+  async (_, list, request, why, canRetry, outcome = 'failed') => {
+    expect(await plan(list, request)).toMatchObject({ outcome, message: expect.stringMatching(why), canRetry });
   },
 );
 

@@ -30,17 +30,22 @@ export interface PlannedDestinations {
   readonly skipped: readonly SkippedDestination[];
 }
 
-export type DestinationPlan =
-  | PlannedDestinations
-  | { outcome: 'failed'; message: string; canRetry: boolean; skipped: SkippedDestination[] }
-  | { outcome: 'withdrawn' };
+export interface FailedPlan {
+  /** "unread" if the app couldn't learn which destinations are turned on. Those that are on air then stay on air. */
+  readonly outcome: 'failed' | 'unread';
+  readonly message: string;
+  readonly canRetry: boolean;
+  readonly skipped: readonly SkippedDestination[];
+}
+
+export type DestinationPlan = PlannedDestinations | FailedPlan | { outcome: 'withdrawn' };
 
 const KEY_UNREAD = 'Its stream key could not be read from Vesk.Stream. Trying again.';
 
 export async function planDestinations(request: PlanRequest): Promise<DestinationPlan> {
   const { wanted } = request;
   if (!request.isPermitted()) return { outcome: 'withdrawn' };
-  if (!wanted) return failed('Could not read your destinations from Vesk.Stream. Trying again.', { canRetry: true });
+  if (!wanted) return unreadPlan('Could not read your destinations from Vesk.Stream. Trying again.');
 
   // Destinations with a picture of their own, such as portrait, are not limited by the size of the main picture.
   const getMainPicture = wanted.filter(({ canvasId }) => !canvasId || !request.canvasSources.has(canvasId));
@@ -80,10 +85,14 @@ export async function planDestinations(request: PlanRequest): Promise<Destinatio
   return { outcome: 'planned', destinations, skipped: [...skipped, ...demoted] };
 }
 
+export function unreadPlan(message: string): FailedPlan {
+  return { outcome: 'unread', message, canRetry: true, skipped: [] };
+}
+
 function failed(
   message: string,
-  { canRetry = false, skipped = [] }: { canRetry?: boolean; skipped?: SkippedDestination[] } = {},
-): DestinationPlan {
+  { canRetry = false, skipped = [] }: Partial<Pick<FailedPlan, 'canRetry' | 'skipped'>> = {},
+): FailedPlan {
   return { outcome: 'failed', message, canRetry, skipped };
 }
 

@@ -220,6 +220,23 @@ test.each<[string, Record<string, DestinationAnswer | undefined>, string[]]>([
 );
 
 test.each([
+  ['is refused', null],
+  ['can not be read', undefined],
+])('the only platform on air can be turned off and on although the key of the other %s', async (_, noKey) => {
+  const { service, begin, receivers } = createBroadcast();
+  service.answers.kick = noKey;
+  await begin();
+  await vi.advanceTimersByTimeAsync(10);
+  expect(receivers()).toEqual(['twitch.example']);
+  service.answers.__list__ = [{ id: 'twitch', isEnabled: false }, ...listOf('kick')];
+  await vi.advanceTimersByTimeAsync(LOOK_MS);
+  expect(receivers()).toEqual([]);
+  service.answers.__list__ = listOf('twitch', 'kick');
+  await vi.advanceTimersByTimeAsync(LOOK_MS);
+  expect(receivers()).toEqual(['twitch.example']);
+});
+
+test.each([
   ['answers when the broadcast begins', 0],
   ['answers only later', 5000],
 ])('a service that %s is not needed again when every relay has failed', async (_, isDownForMs) => {

@@ -14,7 +14,13 @@ import {
   type DestinationAnswers,
   type DestinationCalls,
 } from './destination-answers.ts';
-import { planDestinations, type DestinationPlan, type PlannedDestinations } from './destination-plan.ts';
+import {
+  planDestinations,
+  unreadPlan,
+  type DestinationPlan,
+  type FailedPlan,
+  type PlannedDestinations,
+} from './destination-plan.ts';
 import { readProgramSize } from './program-size.ts';
 import { retryDelayMs } from './retry-delay.ts';
 import { outgoingUrl } from './send-plan.ts';
@@ -244,8 +250,7 @@ export class FanOut {
       return plan;
     } catch (error) {
       // The main process hasn't returned the destinations or their keys, so the app asks again later.
-      const message = errorText(error);
-      return isPermitted() ? { outcome: 'failed', message, canRetry: true, skipped: [] } : { outcome: 'withdrawn' };
+      return isPermitted() ? unreadPlan(errorText(error)) : { outcome: 'withdrawn' };
     }
   }
 
@@ -294,7 +299,7 @@ export class FanOut {
     return this.#hasBegun;
   }
 
-  #startFailed({ message, canRetry, skipped }: Extract<DestinationPlan, { outcome: 'failed' }>): void {
+  #startFailed({ message, canRetry, skipped }: FailedPlan): void {
     console.warn(`[streaming] fan-out could not start: ${message}`);
     this.#skipped = skipped;
     this.world.setLastError(message);
@@ -327,7 +332,7 @@ export class FanOut {
     if (plan.outcome === 'planned') {
       this.#serve(plan);
       this.world.emitStatus({ reason: 'progress' });
-    } else if (!plan.canRetry) {
+    } else if (plan.outcome === 'failed') {
       this.restart(plan.message);
     }
   }
