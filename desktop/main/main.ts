@@ -177,6 +177,7 @@ export async function startApp(shell: Shell, { canClickTray }: AppOptions): Prom
     showsObsWindow: flags.managedObs.showsWindow,
     isOnAir,
     onMainWindowFocus: (listener) => windows.onMainWindow('focus', listener),
+    onObsWindow: (isOpen) => scenes.onObsWindow(isOpen),
   });
   const scenes = createScenes({
     app,

@@ -100,7 +100,12 @@ export function onThePhone({ random, stage, watch, newNumber }: EditsWorld): Eve
     'a deletion on the page': onPhone((sources, source, id) => {
       const isFollowed = trouble.mood === 'answering' && watch.isOrdinary(id);
       const others = isFollowed && deletedOn('page')(sources, source, id);
-      if (others) setTimeout(() => void handlers['studio.applyScene']({ id, activate: false }), 1);
+      const tellApp = async () => {
+        await handlers['studio.applyScene']({ id, activate: false });
+        // The app may have failed to read the scene. The page then has to tell it again.
+        if (trouble.mood !== 'answering') watch.wishes.doubt(`${id} ${tagOf(source)} there`);
+      };
+      if (others) setTimeout(() => void tellApp(), 1);
       return others;
     }),
     'an addition on the phone': onPhone((sources, _source, id) => {
@@ -121,8 +126,11 @@ export function onThePhone({ random, stage, watch, newNumber }: EditsWorld): Eve
 export function onThePage({ random, stage, watch }: EditsWorld): Events {
   const { handlers, trouble } = stage;
   /** The event is impossible while OBS opens another scene collection. */
-  const inStudio = (act: (id: number) => unknown) => () =>
-    stage.obs()?.collection === '' ? false : void act(random.pick(SCENES));
+  const inStudio = (act: (id: number) => unknown) => () => {
+    if (stage.obs()?.collection === '') return false;
+    void stage.turnWindow(false); // The app puts OBS's window away when the streamer returns to the page.
+    return void act(random.pick(SCENES));
+  };
   return {
     'a toggle on the page': () => {
       const id = random.pick(SCENES);

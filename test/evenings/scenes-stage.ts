@@ -97,6 +97,8 @@ export function createScenesStage({ isOnDisk }: ScenesStageOptions) {
   let hasObsStarted = false;
   /** Whether OBS has crashed. After its next start, OBS must then go on with the scene that viewers saw last. */
   let goesOn = false;
+  let isWindowOpen = true;
+  void scenes.onObsWindow(true);
 
   return {
     isOnDisk,
@@ -115,6 +117,13 @@ export function createScenesStage({ isOnDisk }: ScenesStageOptions) {
       return true;
     },
     obs: () => running,
+    isWindowOpen: () => isWindowOpen,
+    /** The app shows the window of OBS or puts it away. */
+    async turnWindow(isOpen: boolean): Promise<void> {
+      isWindowOpen = false;
+      await scenes.onObsWindow(isOpen);
+      isWindowOpen = isOpen;
+    },
     /** The scene that was chosen last, as far as the app knows. */
     chosen: () => lastShow.chosen,
     /** Fails if the service doesn't return its scenes. */

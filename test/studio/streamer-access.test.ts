@@ -20,6 +20,7 @@ const openAccess = (bench: StudioBench, publishUrl: string, pushToPages: (event:
     showsObsWindow: false,
     isOnAir: () => false,
     onMainWindowFocus: () => undefined,
+    onObsWindow: async () => undefined,
   });
 
 test('if the streamer makes the hidden OBS stream to another server, it streams to the app again within 8 s', async () => {

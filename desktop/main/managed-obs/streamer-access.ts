@@ -29,12 +29,15 @@ export interface StreamerAccessWorld {
   readonly showsObsWindow: boolean;
   readonly isOnAir: () => boolean;
   readonly onMainWindowFocus: (listener: () => void) => void;
+  /** Called before OBS's window appears, and when it is put away. */
+  readonly onObsWindow: (isOpen: boolean) => Promise<void>;
 }
 
 const GUARD_EVERY_MS = 5000;
 
 export function createStreamerAccess(world: StreamerAccessWorld) {
-  const { apiFetch, pushToPages, publishUrl, obsBaseDir, showsObsWindow, isOnAir, onMainWindowFocus } = world;
+  const { apiFetch, pushToPages, publishUrl, obsBaseDir, showsObsWindow, isOnAir, onMainWindowFocus, onObsWindow } =
+    world;
   let handle: Pick<StudioHandle, 'ws' | 'obs' | 'streamsToTwitch'> | undefined;
   let controls: ObsControls | undefined;
   let guarding = new AbortController();
@@ -45,7 +48,11 @@ export function createStreamerAccess(world: StreamerAccessWorld) {
     pid: () => handle?.obs.pid,
     showsWindow: showsObsWindow,
     maskLog: async () => maskObsLogs(await obsBaseDir(), cleanBytes),
-    onChange: (open) => pushToPages('studio:advanced-state', { open }),
+    beforeOpen: () => onObsWindow(true),
+    onChange(open) {
+      if (!open) void onObsWindow(false);
+      pushToPages('studio:advanced-state', { open });
+    },
   });
   onMainWindowFocus(() => window.onMainWindowFocus());
 

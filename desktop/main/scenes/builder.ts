@@ -62,6 +62,7 @@ export function createBuilder(world: BuilderWorld) {
       await changing(async () => {
         const scene = sceneNow();
         const sources = scene.sources.filter(({ id }) => !leftOut.has(id));
+        inObs.noteBuild(sceneId);
         await handle.applyScene(sceneId, { ...scene, sources }, { activate: false, fromModel, signal });
         // `applyScene` leaves a scene that can be edited only in OBS as it is, unless `fromModel` is true.
         if (!signal.aborted && (!isLiveManaged(scene) || fromModel)) record(sceneId, scene);

@@ -42,6 +42,8 @@ export function createScenesInObs() {
   let { scenes, gone, devices } = home;
   let leaving = new AbortController();
   let onReturn = () => {};
+  /** The scenes that the app has built again after the streamer had deleted or renamed them in OBS. */
+  const rebuilt = new Set<number>();
   /** The name may be that of an input or of a group. */
   const scenesSeenWith = (name: unknown) => {
     const hasIt = ({ items }: ShownScene) => [...items.values()].some(({ inputName }) => inputName === name);
@@ -81,6 +83,7 @@ export function createScenesInObs() {
     /** OBS begins to open another scene collection, in which no half-built scene may end up. */
     leave(): void {
       ({ scenes, gone, devices } = newCollection());
+      rebuilt.clear(); // In another collection, OBS forgets what could be undone.
       leaving.abort();
     },
     /**
@@ -102,6 +105,16 @@ export function createScenesInObs() {
         for (const [id, item] of items) if (item.inputName === before) items.set(id, { ...item, inputName });
         scenes.set(sceneId, { ...shown, items });
       }
+    },
+    isGone: (sceneId: number) => gone.has(sceneId),
+    /** Called before each build. */
+    noteBuild(sceneId: number): void {
+      if (gone.has(sceneId)) rebuilt.add(sceneId);
+    },
+    takeRebuilt(): readonly number[] {
+      const ids = [...rebuilt];
+      rebuilt.clear();
+      return ids;
     },
     forget: (sceneId: number) => void scenes.delete(sceneId),
     setThere(sceneId: number | undefined, isThere: boolean): void {

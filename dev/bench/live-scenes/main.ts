@@ -64,6 +64,7 @@ const live = createFollowedScenes(
   {
     service: atService,
     withEdits: (told) => told,
+    isObsWindowOpen: () => false,
     activateScene: createActivateScene(atService),
     lastSource: { slot: null },
     missed: createMissedPresses(),

@@ -9,6 +9,8 @@ export interface AdvancedStudioWorld extends WindowOptions {
   /** Undefined while the hidden OBS doesn't run. */
   readonly pid: () => number | undefined;
   readonly onChange: (isOpen: boolean) => void;
+  /** The window appears once the returned promise has settled. */
+  readonly beforeOpen?: () => Promise<void>;
   /** Masks the secrets in OBS's log. Called again and again, because a running OBS keeps writing new secrets. */
   readonly maskLog: () => Promise<void>;
 }
@@ -17,7 +19,7 @@ const MASK_EVERY_MS = 250;
 /** Until OBS's window is really hidden, its menu can upload the log, so the log stays masked this long. */
 const HIDDEN_AFTER_MS = 10_000;
 
-export function createAdvancedStudio({ pid, onChange, maskLog, ...options }: AdvancedStudioWorld) {
+export function createAdvancedStudio({ pid, onChange, beforeOpen, maskLog, ...options }: AdvancedStudioWorld) {
   /** 0 while OBS's window is hidden. */
   let openedAt = 0;
   let masking = new AbortController();
@@ -55,6 +57,7 @@ export function createAdvancedStudio({ pid, onChange, maskLog, ...options }: Adv
       return inTurn(async () => {
         if (id === undefined) return false;
         await keepLogMasked();
+        await beforeOpen?.();
         await showObsWindowByPid(id, options);
         openedAt = steadyNow();
         onChange(true);

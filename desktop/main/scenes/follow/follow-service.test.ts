@@ -24,6 +24,7 @@ test.each([
     missed: createMissedPresses(),
     takeInEdits: async () => true,
     lastSource: { slot: null },
+    isObsWindowOpen: () => false,
     isOver: () => false,
   };
   const { setOverlay } = createBuilder(world as unknown as BuilderWorld);
@@ -56,6 +57,7 @@ test.each([
     service: { list: async () => ({ rows: [], ids: [1], activeId: 1 }) },
     inObs,
     lastSource: {},
+    isObsWindowOpen: () => false,
     isOver: () => false,
   } as unknown as FollowWorld);
   await follower.follow({ body: {}, shared: {}, isWhole: true, askedAt: 0 });
@@ -80,8 +82,48 @@ test('a scene that the streamer has deleted in OBS and then chosen on a page is 
     inObs,
     lastSource: {},
     missed: createMissedPresses(),
+    isObsWindowOpen: () => false,
     isOver: () => false,
   } as unknown as FollowWorld);
   await follower.follow({ body: {}, shared: {}, isWhole: true, askedAt: 0 });
   expect(setScene.mock.settledResults.map(({ type }) => type)).toEqual(['rejected', 'fulfilled']);
+});
+
+test.each([
+  ['while the window of OBS is open', true, 1, []],
+  ['once the window of OBS is put away', false, 1, [2]],
+  ['if it is chosen on the phone', true, 2, [2]],
+])('a scene that was deleted in OBS is built again %s: %s', async (_when, isOpen, activeId, expected) => {
+  const inObs = createScenesInObs();
+  inObs.setThere(2, false);
+  const built: number[] = [];
+  const rows = [1, 2].map((id) => ({ id, scene: { sources: [] } }));
+  const follower = createFollower({
+    handle: { chosenScene: () => 1, setScene: () => Promise.reject(new Error('no such scene')) },
+    obs: { requestScenes: async () => ({ scenes: [{ name: 'VeskStream-1' }] }) },
+    service: { list: async () => ({ rows, ids: [1, 2], activeId }), withEdits: () => ({ sources: [] }) },
+    build: async ({ id }: { id: number }) => void built.push(id),
+    reapplySound: async () => undefined,
+    inObs,
+    lastSource: {},
+    missed: createMissedPresses(),
+    isObsWindowOpen: () => isOpen,
+    isOver: () => false,
+  } as unknown as FollowWorld);
+  await follower.follow({ body: {}, shared: {}, isWhole: true, askedAt: 0 });
+  expect(built).toEqual(expected);
+});
+
+test('what the streamer has deleted in OBS is gone again when they return to its window, except for the scene on air', async () => {
+  const inObs = createScenesInObs();
+  for (const id of [2, 3]) {
+    inObs.setThere(id, false);
+    inObs.noteBuild(id);
+  }
+  const removeScene = vi.fn(async (_name: string) => ({ ok: true }));
+  const obs = { removeScene, requestScenes: async () => ({ currentProgramSceneName: 'VeskStream-3' }) };
+  const follower = createFollower({ obs, inObs } as unknown as FollowWorld);
+  await follower.removeRebuilt();
+  await follower.removeRebuilt();
+  expect(removeScene.mock.calls).toEqual([['VeskStream-2']]);
 });
