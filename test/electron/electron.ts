@@ -50,8 +50,8 @@ async function run(main: string): Promise<void> {
   }, MAIN_MODULE_LIMIT_MS);
   await import(pathToFileURL(main).href);
   clearTimeout(limit);
-  app.isReady = true;
   await openBrowser();
+  app.isReady = true;
   app.emit('ready');
 }
 
