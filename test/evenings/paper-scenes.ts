@@ -11,6 +11,7 @@ export const SCENES = ['Live', 'Break'] as const;
 /** A scene that makes OBS crash when it is shown. */
 export const DEADLY = 'Deadly';
 export const INPUTS = ['Camera', 'Mic', 'Music'] as const;
+const KINDS = { Camera: 'dshow_input', Mic: 'wasapi_input_capture', Music: 'ffmpeg_source' } as const;
 const CLOCK = 'Clock';
 const CLOCK_MS = 1000;
 /** Codes with which OBS's remote control refuses a request. */
@@ -55,7 +56,7 @@ export function laySavedScenes(): void {
   for (const name of COLLECTIONS) {
     const items = [...INPUTS, CLOCK].map((input, index) => ({ id: index + 1, name: input, visible: true }));
     const scenes = [...SCENES, DEADLY].map((scene) => ({ id: 'scene', name: scene, settings: { items } }));
-    const inputs = INPUTS.map((input) => ({ id: 'ffmpeg_source', name: input, muted: false, settings: {} }));
+    const inputs = INPUTS.map((input) => ({ id: KINDS[input], name: input, muted: false, settings: {} }));
     const clock = { id: 'text_gdiplus', name: CLOCK, settings: { text: '' } };
     const program = { current_scene: SCENES[0], current_program_scene: SCENES[0] };
     write(fileOf(name), JSON.stringify({ name, ...program, sources: [...scenes, ...inputs, clock] }));

@@ -9,6 +9,7 @@ import type { ObsClient } from '../connection/obs-client.ts';
 import { call } from '../connection/requests.ts';
 import type { ToldScenes } from '../service-reads.ts';
 import { chooseFirstScene } from './first-scene.ts';
+import type { Revealed } from './revealed.ts';
 import { PutAway, type TurnDownOptions } from './put-away.ts';
 import { type Arrangement, StudioMode } from './studio-mode.ts';
 
@@ -37,6 +38,7 @@ export interface FoundScenes {
   readonly saved?: string | undefined;
   /** Whether these are the service's scenes. */
   readonly isOurs: boolean;
+  readonly revealed?: Revealed;
 }
 
 export interface FirstScene extends ShowStart {
@@ -70,6 +72,8 @@ export class LastShow {
   #expected: readonly string[] = [];
   /** How often OBS has died soon after it began to show each scene, since it last ran well with the scene. */
   readonly #deaths = new Map<string, number>();
+  /** The scenes with which OBS has run well. */
+  readonly #proven = new Set<string>();
   readonly putAway = new PutAway();
   readonly studioMode = new StudioMode();
 
@@ -95,12 +99,20 @@ export class LastShow {
     return { goesOn, last: program, chosen: active };
   }
 
-  firstScene({ scenes, saved, isOurs }: FoundScenes, start: ShowStart): FirstScene {
+  firstScene({ scenes, saved, isOurs, revealed = new Map() }: FoundScenes, start: ShowStart): FirstScene {
     const { last, goesOn } = start;
     const chosen = isOurs ? start.chosen : undefined;
     const expected = last !== undefined && scenes.includes(last) && !chosen ? last : saved;
     this.#expect(expected);
-    const scene = chooseFirstScene({ expected, earlier: this.#expected, scenes, deaths: this.#deaths, goesOn });
+    const scene = chooseFirstScene({
+      expected,
+      earlier: this.#expected,
+      scenes,
+      revealed,
+      deaths: this.#deaths,
+      hasRunWell: expected !== undefined && this.#proven.has(expected),
+      goesOn,
+    });
     this.#onAir = { scene, hasRunWell: false };
     // OBS may die of its first scene. The app's next run then starts with the scene that OBS had saved.
     this.memory.program ??= saved;
@@ -179,6 +191,7 @@ export class LastShow {
     if (!answers || obs.gone.aborted || onAir !== this.#onAir || scene === undefined) return;
     this.#change(scene, true);
     this.#deaths.delete(scene);
+    this.#proven.add(scene);
     this.memory.program = scene;
   }
 
