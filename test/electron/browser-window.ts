@@ -12,7 +12,6 @@ import { defaultSession } from './session.ts';
 interface Options extends Partial<Rectangle> {
   readonly title?: string;
   readonly backgroundColor?: string;
-  readonly frame?: boolean;
   readonly parent?: BrowserWindow;
   readonly webPreferences?: WebPreferences;
 }
@@ -21,9 +20,6 @@ type OpenHandler = (details: { url: string }) => {
   readonly action: 'allow' | 'deny';
   readonly overrideBrowserWindowOptions?: Options;
 };
-
-/** The width and height that title bar and borders take from the page. */
-const BORDER = { width: 16, height: 39 };
 
 let lastId = 0;
 
@@ -60,21 +56,18 @@ export class BrowserWindow extends EventEmitter {
   readonly #page: ChromiumWindow;
   /** What the app has last answered to a page that wanted to open a window. */
   #popupOptions: Options = {};
-  readonly #border: { readonly width: number; readonly height: number };
 
   constructor(options: Options = {}) {
     super();
     app.needReady('BrowserWindow');
     const { title = '', width = 800, height = 600, backgroundColor, webPreferences = {}, parent } = options;
-    this.#border = options.frame === false ? { width: 0, height: 0 } : BORDER;
-    const size = { width: width - this.#border.width, height: height - this.#border.height };
     const x = options.x ?? Math.round((WORK_AREA.width - width) / 2);
     const y = options.y ?? Math.round((WORK_AREA.height - height) / 2);
     const { devtools, userAgent } = browser();
     this.#page = createWindow({
       id: this.id,
-      options: { title, ...size, ...(backgroundColor && { backgroundColor }) },
-      bounds: { x, y, ...size },
+      options: { title, width, height, ...(backgroundColor && { backgroundColor }) },
+      bounds: { x, y, width, height },
       userAgent,
       appWindows: undefined,
       devtools: this.#withPreload(devtools, webPreferences),
@@ -149,11 +142,6 @@ export class BrowserWindow extends EventEmitter {
     if (!isPrevented(this, 'close')) this.page.destroy();
   }
 
-  getNormalBounds(): Rectangle {
-    const { x, y, width, height } = this.page.normalBounds();
-    return { x, y, width: width + this.#border.width, height: height + this.#border.height };
-  }
-
   static getFocusedWindow = () => null;
   destroy = () => this.#page.destroy();
   isDestroyed = () => this.#page.isDestroyed();
@@ -164,6 +152,7 @@ export class BrowserWindow extends EventEmitter {
   maximize = () => this.page.maximize();
   unmaximize = () => this.page.unmaximize();
   center = () => this.page.moveTo({ ...this.page.normalBounds(), x: 0, y: 0 });
+  getNormalBounds = () => this.page.normalBounds();
   isVisible = () => this.page.isVisible();
   isMinimized = () => this.page.isMinimized();
   isMaximized = () => this.page.isMaximized();

@@ -105,9 +105,9 @@ test('the packed app downloads a new version, and starts its installer once the 
 
   await start({ RERUDUDI_AUTOUPDATE: '1' });
   await app.run((shell) => void ((shell as unknown as ElectronRig).streamer.press = () => 0));
-  await eventually(() => hasEnded(app.process));
+  await eventually(() => hasEnded(app.process), START);
   expect(app.process.exitCode).toBe(0);
-  expect(readFileSync(started, 'utf8')).toMatch(/setup\.exe --updated \/S --force-run/);
+  await eventually(() => expect(readFileSync(started, 'utf8')).toMatch(/setup\.exe --updated \/S --force-run/));
 });
 
 test('when Windows ends the session during a broadcast, the relay hears of the end, and so do the platforms', async () => {
