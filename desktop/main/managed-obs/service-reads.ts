@@ -2,6 +2,7 @@
 import { studioPlayUrl } from '#platform/os/config.ts';
 import type { ApiFetch } from '#protocol/api-result.ts';
 import type { SceneId } from '#protocol/bridge-records.ts';
+import { forObs } from '#shared/obs-import/for-obs.ts';
 import { asText, filledText, isRecord, listOf, recordOf } from '#shared/outside-data.ts';
 import type { Scene } from '#shared/scene-schema/scene.ts';
 
@@ -37,7 +38,10 @@ export async function readScenes(apiFetch: ApiFetch, withEdits: WithEdits = (tol
   const { ok, status, data, askedAt = now } = await apiFetch(SCENES);
   if (!ok) throw new Error(`the service did not tell the scenes (status ${status})`);
   const { scenes, activeId } = recordOf(data);
-  const serviceScenes = listOf(scenes).filter(isSceneRow);
+  // Nobody else has to think of what OBS can't read, such as settings that are nested thousands of levels deep.
+  const serviceScenes = listOf(scenes)
+    .filter(isSceneRow)
+    .map((row) => ({ ...row, scene: forObs(row.scene) }));
   if (serviceScenes.length === 0) throw new Error('no scenes — import from OBS first');
   return withEdits({ serviceScenes, activeId: isSceneId(activeId) ? activeId : undefined, askedAt });
 }

@@ -7,6 +7,7 @@ import { sleep } from '#platform/os/sleep.ts';
 import type { ApiFetch, ApiResult } from '#protocol/api-result.ts';
 import type { SceneId } from '#protocol/bridge-records.ts';
 import { createInTurn, type InTurn } from '#shared/in-turn.ts';
+import { forObs } from '#shared/obs-import/for-obs.ts';
 import { filledText, finiteNumber, isRecord, listOf, recordOf } from '#shared/outside-data.ts';
 import type { Scene } from '#shared/scene-schema/scene.ts';
 import { isRefusal } from '../app/backend-client.ts';
@@ -246,7 +247,7 @@ export function readRow(row: Readonly<Record<string, unknown>>, askedAt = 0): Sc
   // Only the ids are checked here. All other fields are checked when the scene is prepared for OBS.
   return id === undefined || !isScene
     ? undefined
-    : { id, name: filledText(row.name), scene: scene as unknown as Scene, askedAt };
+    : { id, name: filledText(row.name), scene: forObs(scene) as unknown as Scene, askedAt };
 }
 
 const hasId = (source: unknown) => isRecord(source) && typeof source.id === 'string';
