@@ -40,8 +40,8 @@ export class Publishes {
     return this.#find(({ route }) => route.to === 'plain');
   }
 
-  /** What viewers could get now, if nothing else is the program. */
-  get program(): Publish | undefined {
+  /** What becomes the program if there is none. */
+  get next(): Publish | undefined {
     return this.#find(({ route }) => route.to === 'program' || route.to === 'plain');
   }
 
