@@ -27,9 +27,9 @@ export interface ObsStream {
 
 /**
  * OBS sends nothing ("absent"), it sends its stream to the app ("publishing"), or the app keeps the stream off air, for
- * example after a Stop ("stopped"). A short loss of the connection changes nothing.
+ * example after a Stop ("off air"). A short loss of the connection changes nothing.
  */
-export type StreamerObsState = 'absent' | 'publishing' | 'stopped';
+export type StreamerObsState = 'absent' | 'publishing' | 'off air';
 
 /** How long OBS may take to connect again. */
 const RECONNECT_MS = 60_000;
@@ -42,7 +42,7 @@ export const isOffAir = (stream: ObsStream | null): boolean =>
   stream !== null && ['stopped', 'covered', 'held'].includes(stream.word);
 
 export function streamerObsState(stream: ObsStream | null, now: number): StreamerObsState {
-  if (isOffAir(stream)) return 'stopped';
+  if (isOffAir(stream)) return 'off air';
   return stream && now - (stream.lostAt ?? now) < RECONNECT_MS ? 'publishing' : 'absent';
 }
 

@@ -20,7 +20,7 @@ const QUIET: Situation = {
 const UP = { studioVideo: HD };
 const ON_AIR = { ...UP, isOnAir: true, isGoLiveOrdered: true };
 const OWN_OBS = { isOnAir: true, streamerObs: 'publishing', isObsSending: true } as const;
-const STOPPED_OBS = { ...OWN_OBS, isOnAir: false, streamerObs: 'stopped' } as const;
+const STOPPED_OBS = { ...OWN_OBS, isOnAir: false, streamerObs: 'off air' } as const;
 
 test.each<[string, Partial<Situation>, string]>([
   ['nothing is wanted', {}, 'none'],

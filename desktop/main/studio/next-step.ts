@@ -33,7 +33,7 @@ export function nextStep(situation: Situation): NextStep {
 function withoutStudio(situation: Situation): NextStep {
   const { isDesired, isOnAir, isGoLiveOrdered, streamerObs, isObsSending, isPostponed } = situation;
   // If the streamer's OBS crashes after a Stop, `streamerObs` stays "stopped", but OBS sends nothing and is gone.
-  const isObsGone = streamerObs === 'absent' || (streamerObs === 'stopped' && !isObsSending);
+  const isObsGone = streamerObs === 'absent' || (streamerObs === 'off air' && !isObsSending);
   if (isOnAir || isGoLiveOrdered || !isObsGone) return NONE;
   return isDesired || (isPostponed && shouldKeepStudioWarm(situation).keepWarm) ? { step: 'arm' } : NONE;
 }
