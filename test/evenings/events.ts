@@ -27,7 +27,7 @@ export function sourceEvents(random: Random, stage: Stage, streamer: Streamer): 
   };
   return {
     'OBS starts streaming': [12, () => streamer.startObs()],
-    'OBS stops streaming': [2, () => obs.stopStreaming()],
+    'OBS stops streaming': [2, () => streamer.stopObs()],
     'the streamer changes to another program than OBS, or back': [1, () => obs.changeProgram()],
     'OBS loses its connection': [2, () => (obs.feed ? obs.feed.lose() : false)],
     'OBS changes its size': [2, resize('OBS', obs)],
@@ -174,7 +174,7 @@ export function troubles(random: Random, stage: Stage, streamer: Streamer, watch
         // The service ends the broadcast by turning the relay off. If the app last read that the relay was off already,
         // it doesn't notice the end.
         const latest = recordOf(JSON.parse(service.answers.get(RELAY_STATUS) ?? '{}'));
-        streamer.mayEnd({ byItself: latest.enabled !== true });
+        streamer.mayHappen(latest.enabled === true ? 'End for everyone' : 'the broadcast ends without a Stop');
         setRelay(STOPPED_BY_SERVICE);
       },
     ],

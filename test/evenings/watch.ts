@@ -5,8 +5,9 @@ import { listOf, recordOf } from '#shared/outside-data.ts';
 import { RELAY_STATUS } from './paper-service.ts';
 import { FRAME_MS, type Encoder, type Feed, type Picture } from './sources.ts';
 import { GRACE_SEC, PLATFORMS, RELAYS, type Stage } from './stage.ts';
-import { HEARD_MS, type Streamer } from './streamer.ts';
+import type { Streamer } from './streamer.ts';
 import { Viewers } from './viewers.ts';
+import { HEARD_MS } from './what-viewers-may-see.ts';
 
 /** How long the app may take until a source that sends without a break is on air. */
 const SHOWN_AFTER_MS = 25_000;
@@ -58,6 +59,8 @@ export class Watch {
   /** Whether the app knew how long to show the card when the last source stopped sending. */
   #wasGraceKnown = false;
   #isSeenSinceGoLive = false;
+  /** Since when viewers may have seen nothing, because the media process has crashed or no platform is turned on. */
+  #unseenSince = 0;
   /**
    * Whether a relay still sent the broadcast to the platforms when the app lost the account's sign-in. This PC must
    * then not send the broadcast to the platforms itself.
@@ -80,7 +83,7 @@ export class Watch {
         if (origin === 'the phone' && encoder.account !== owner)
           this.#wrongs.push(`${host} shows the phone of ${encoder.account} in the broadcast of ${owner}`);
         if (flaw) this.#wrongs.push(`${host} gets ${flaw}`);
-        if (!streamer.mayShow(origin)) this.#wrongs.push(`${origin} is on air unasked at ${host}`);
+        if (!streamer.maySee(origin)) this.#wrongs.push(`${origin} is on air unasked at ${host}`);
         if (!picture || origin === 'the card') return;
         if (this.#isLeftToRelay && PLATFORMS.some((name) => name === host) && stage.service.mood === 'signed out')
           this.#wrongs.push(`${host} gets from this PC what only a relay may send on`);
@@ -142,7 +145,7 @@ export class Watch {
       if (this.#mediaPid !== 0) streamer.delay.mayBeLost();
       streamer.mediaProcessDied();
       this.excuse(0);
-      this.#isSeenSinceGoLive = false;
+      this.#unseenSince = steadyNow();
     }
     this.#mediaPid = pid;
     this.#followAbsence();
@@ -157,7 +160,10 @@ export class Watch {
     const unwanted = platforms.check(shown, service.mood === 'answering' && streamer.isBroadcastDue);
     if (unwanted) return unwanted;
     const isAnyOn = PLATFORMS.some((name) => platforms.isOn(name));
-    if (!isAnyOn) streamer.mayEnd({ byItself: true });
+    if (!isAnyOn) {
+      streamer.mayHappen('no platform is turned on');
+      this.#unseenSince = steadyNow();
+    }
     const showable = this.#showable();
     const now = steadyNow();
     for (const { name, server, latestLive } of this.#platforms) {
@@ -189,8 +195,13 @@ export class Watch {
 
   /** If a relay carried a broadcast, this PC must not send the rest of it to a platform after a Stop. */
   #movesAfterStop(host: string, { recordedAt }: Picture): boolean {
-    const { isStopped, stoppedAt } = this.streamer;
-    if (!isStopped || recordedAt > stoppedAt || !PLATFORMS.some((name) => name === host)) return false;
+    const { stoppedAt } = this.streamer;
+    if (
+      recordedAt > stoppedAt ||
+      stoppedAt < this.streamer.lastAt('Go Live') ||
+      !PLATFORMS.some((name) => name === host)
+    )
+      return false;
     const litFor = (viewers: readonly Viewers[]) => Math.max(...viewers.map(({ latestLive }) => latestLive?.at ?? 0));
     return litFor(this.#relays) > Math.max(stoppedAt, litFor(this.#platforms));
   }
@@ -198,7 +209,7 @@ export class Watch {
   /** Once the card has been shown long enough, the broadcast is over, and a lost source needs another Go Live. */
   #followAbsence(): void {
     const { streamer, stage } = this;
-    const { goLivePressedAt, goLiveAnsweredAt } = streamer;
+    const { goLiveAnsweredAt } = streamer;
     const litAt = Math.max(...[...this.#platforms, ...this.#relays].map(({ latestLive }) => latestLive?.at ?? 0));
     // The phone's picture reaches the PC only through an ffmpeg.
     const isPhonePulled = stage.ffmpeg.canLaunch || [...stage.pc.ffmpegs].some(({ isPull }) => isPull);
@@ -217,16 +228,17 @@ export class Watch {
     const { hasArrived, startedAt } = this.stage.obs;
     if (hasArrived) this.#sourceConnectedAt = Math.max(this.#sourceConnectedAt, startedAt);
     // Right after a Stop, viewers still see the stopped broadcast.
-    const newFrom = Math.max(goLiveAnsweredAt, streamer.stoppedAt + HEARD_MS);
+    const newFrom = Math.max(goLiveAnsweredAt, streamer.stoppedAt + HEARD_MS, this.#unseenSince);
     if (this.#sourceConnectedAt === steadyNow() || goLiveAnsweredAt >= this.#sourceConnectedAt)
       this.#isSeenSinceGoLive = litAt > newFrom;
     const goneMs = (since: number, orderedAt: number) => steadyNow() - Math.max(since, orderedAt);
-    if (streamer.goLive === 'none' || goneMs(this.#showableAt, goLivePressedAt) < GRACE_SEC * 1000 - CARD_MS) return;
-    streamer.mayEnd({ byItself: true, isCardOver: true });
+    if (streamer.goLive === 'none' || goneMs(this.#showableAt, streamer.lastAt('Go Live')) < GRACE_SEC * 1000 - CARD_MS)
+      return;
+    streamer.mayHappen('the card has been shown for its full time');
     const graceSec = isGraceKnown && this.#wasGraceKnown ? GRACE_SEC : DEFAULT_RECONNECT_GRACE_SEC;
     const cardMs = graceSec * 1000 + CARD_MS;
     if (this.#isSeenSinceGoLive && goneMs(this.#sourceConnectedAt, goLiveAnsweredAt) > cardMs + streamer.delay.mostMs)
-      streamer.stopped();
+      streamer.happens('the card has been shown for its full time');
   }
 
   /** Whether the app has read how long to show the card before the broadcast ends. Until then, it uses a default. */
@@ -236,11 +248,11 @@ export class Watch {
 
   /** The app has ended the studio's broadcast without a Stop. That is a fault if the app still had a source to show. */
   endedByItself(): void {
-    if (this.streamer.goLive !== 'ordered' || this.streamer.isEndExpected) return;
+    if (this.streamer.goLive !== 'ordered') return;
     const isPullThere = this.stage.ffmpeg.canLaunch && steadyNow() - this.#pullEndedAt > PULL_BACK_MS;
     const missed = isPullThere && this.#showable().find(({ since }) => steadyNow() - since > SHOWN_AFTER_MS);
     if (missed) this.#wrongs.push(`the broadcast ends, though ${missed.feed.encoder.origin} sends pictures`);
-    this.streamer.mayEnd({ byItself: true });
+    this.streamer.mayHappen('the broadcast ends without a Stop');
   }
 
   /** The shortest delay that a picture may have, in ms. The last pictures of a source that has left need no delay. */
