@@ -111,7 +111,7 @@ export class Broadcast {
       if (isNew && this.#isLeftOver) switcher.stop();
       this.#program.resumeSwitching();
       this.#onAir.takeBackStop();
-      this.fanOut.retryStart();
+      this.fanOut.retryNow();
     }
     const { shownSource } = this;
     const isPlayingOut = this.phase === 'playing out';
@@ -336,7 +336,7 @@ export class Broadcast {
       if (endsBroadcast(config)) console.log('[streaming] cloud toggle off + off desired-state — stop in progress');
       else this.fanOut.restart('cloud_config_changed');
     } else if (config.hostname !== hostname) {
-      this.fanOut.retryStart();
+      this.fanOut.retryNow();
     }
   }
 

@@ -55,7 +55,7 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
   #uplink: TsUplink | null = null;
   #isStopped = false;
   #retryTimer: NodeJS.Timeout | undefined;
-  /** Counts since ffmpeg last worked for a whole minute. */
+  /** Counts since ffmpeg last worked steadily. */
   #retryCount = 0;
   /** The end of ffmpeg's log, without its progress reports. */
   #logTail = '';
@@ -147,6 +147,13 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
       this.#isWithoutTracks = true;
       ffmpeg.kill();
     }, TRACKS_DUE_MS).unref();
+  }
+
+  /** The cause of the earlier failures may be gone, so they no longer count. */
+  retryNow(): void {
+    this.#retryCount = 0;
+    clearTimeout(this.#retryTimer);
+    this.#retry();
   }
 
   /** If ffmpeg still reacts, it tells the destination's server that the stream is over. */
@@ -253,10 +260,12 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
     this.#retryCount += 1;
     const { platform } = this.destination;
     console.log(`[streaming] ${platform} retrying in ${delayMs}ms (attempt ${this.#retryCount})`);
-    this.#retryTimer = setTimeout(() => {
-      this.spawn();
-      this.emit('change');
-    }, delayMs).unref();
+    this.#retryTimer = setTimeout(() => this.#retry(), delayMs).unref();
+  }
+
+  #retry(): void {
+    this.spawn();
+    this.emit('change');
   }
 
   get #lastWords(): string {

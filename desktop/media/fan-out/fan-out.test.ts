@@ -101,7 +101,7 @@ test('after a sign-out, a live broadcast keeps its known destinations, but a new
   await vi.advanceTimersByTimeAsync(60_000);
   expect(receivers()).toEqual([]);
   service.owner = 'signed in';
-  broadcast.fanOut.retryStart();
+  broadcast.fanOut.retryNow();
   await vi.advanceTimersByTimeAsync(10);
   expect(receivers()).toEqual(['twitch.example', 'kick.example']);
 });
@@ -116,6 +116,25 @@ test('a new broadcast waits only briefly for the service, however long the one b
   await vi.advanceTimersByTimeAsync(10);
   service.answers = answers;
   await vi.advanceTimersByTimeAsync(4000);
+  expect(receivers()).toEqual(['twitch.example', 'kick.example']);
+});
+
+test.each([
+  ['the service', () => ({})],
+  ['every platform', (answers: object) => answers],
+])('after %s was out of reach for minutes, a Go Live tries at once', async (_, answersMeanwhile) => {
+  const { broadcast, service, running, begin, receivers } = createBroadcast();
+  const { answers } = service;
+  service.answers = answersMeanwhile(answers) as typeof answers;
+  await begin();
+  for (let minute = 0; minute < 10; minute += 1) {
+    await vi.advanceTimersByTimeAsync(60_000);
+    for (const ffmpeg of running) ffmpeg.end({ code: 1 });
+  }
+  expect(receivers()).toEqual([]);
+  service.answers = answers;
+  broadcast.orderGoLive(true);
+  await vi.advanceTimersByTimeAsync(10);
   expect(receivers()).toEqual(['twitch.example', 'kick.example']);
 });
 

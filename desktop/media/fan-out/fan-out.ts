@@ -138,9 +138,11 @@ export class FanOut {
     else await this.#begin(this.#answers.askAnew());
   }
 
-  /** After a failed start, tries again at once, because the cause of the failure may be gone. */
-  retryStart(): void {
+  /** Tries again at once where something has failed, because the cause of the failure may be gone. */
+  retryNow(): void {
+    this.#failedTries = 0;
     if (this.#timer && !this.#isRestarting && !this.#senders.isSupplying) void this.start();
+    for (const record of this.records) record.retryNow();
   }
 
   restart(reason: string): void {
@@ -304,7 +306,7 @@ export class FanOut {
     this.#skipped = skipped;
     this.world.setLastError(message);
     const isTemporary = canRetry || this.world.parts.relay.fallbackState !== 'normal';
-    if (isTemporary) this.#startLater(retryDelayMs(this.#failedTries++));
+    if (isTemporary) this.#startLater(Math.min(retryDelayMs(this.#failedTries++), LOOK_MS));
     // The streamer may soon turn on a destination, or correct its settings.
     else if (this.#failedTries++ < LOOKS_FOR_DESTINATION) this.#startLater(LOOK_MS);
     else this.#giveUp();
