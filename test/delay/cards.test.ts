@@ -144,9 +144,11 @@ test("a stuck download for a card doesn't hold up another card", async () => {
   expect(await Promise.race([stuck, card])).toMatchObject({ source: 'card' });
 });
 
-test('the app gives up a download that is stuck', async () => {
-  const download = downloadTo(address('stuck'), join(temporaryFolder(), 'art'), { timeoutMs: 200 });
-  await expect(download).rejects.toThrow('timeout');
+test.each([
+  ['is stuck', { timeoutMs: 200 }, 'timeout'],
+  ['is larger than allowed, which the server has not announced', { maxBytes: 0 }, 'too large'],
+])('the app gives up a download that %s', async (_, limits, error) => {
+  await expect(downloadTo(address('stuck'), join(temporaryFolder(), 'art'), limits)).rejects.toThrow(error);
 });
 
 test.each([
@@ -160,7 +162,7 @@ test.each([
   ['huge.mp4', expect.stringContaining('render: ffmpeg exit')],
   ['missing', 'download: http 404'],
   ['huge', 'download: too large (70000000 bytes)'],
-  ['circle', 'download: too many redirects'],
+  ['circle', 'download: redirect count exceeded'],
 ])("the app doesn't use %s for the card", async (name, error) => {
   const cards = new DelayCardCache({ cacheDir: temporaryFolder() });
   expect(await cards.render({ items: [{ url: address(name) }] }, CANVAS)).toEqual({ source: 'builtin', error });

@@ -1,4 +1,5 @@
 /** Sends requests with the cookies of Chromium's windows. Each redirect gets the cookies of its own address. */
+import { rejectWithCause } from '#shared/error-text.ts';
 import { cookieHeader, readSetCookie } from './cookies.ts';
 import type { DevTools } from './devtools.ts';
 
@@ -31,11 +32,4 @@ export function createCookieFetch(devtools: DevTools, userAgent: string) {
     }
     throw new Error('too many redirects');
   };
-}
-
-/** Node's own error only says "fetch failed". */
-function rejectWithCause(error: unknown): never {
-  const cause: unknown = error instanceof Error ? error.cause : undefined;
-  if (!(cause instanceof Error)) throw error;
-  throw cause.message ? cause : new Error('code' in cause ? String(cause.code) : cause.name);
 }
