@@ -8,10 +8,8 @@ import { PATIENT } from '../../desktop/main/managed-obs/launch/budget.ts';
 import { prepareScenes } from '../../desktop/main/managed-obs/launch/prepare-profile.ts';
 import { createStudioHandle, type SteeredStudio } from '../../desktop/main/managed-obs/launch/studio-handle.ts';
 import { LastShow } from '../../desktop/main/managed-obs/live/last-show.ts';
-import { openAsLeft } from '../../desktop/main/managed-obs/live/open-as-left.ts';
 import { noteActiveCollection } from '../../desktop/main/managed-obs/profile/active-collection.ts';
 import { NO_HANGS } from '../../desktop/main/managed-obs/scene-build/compile-for-obs.ts';
-import { sceneNameForId } from '../../desktop/main/managed-obs/scene-name.ts';
 import { readScenes } from '../../desktop/main/managed-obs/service-reads.ts';
 import { createScenes, type ScenesWorld } from '../../desktop/main/scenes/index.ts';
 import type { AccountName } from './paper-account.ts';
@@ -131,7 +129,6 @@ export function createScenesStage({ isOnDisk }: ScenesStageOptions) {
       const { serviceScenes, activeId, askedAt, chosenAt } = await readScenes(apiFetch, (told) =>
         scenes.withEdits(told),
       );
-      const start = lastShow.start({ activeId, askedAt, chosenAt }, goesOn);
       const compiler = { studioUrl: 'rtmp://feed', baseUrl: BASE_URL, hangs: NO_HANGS };
       const flags = { diskLoad: isOnDisk, localObsScenes: true };
       const prepared = await prepareScenes({
@@ -142,12 +139,10 @@ export function createScenesStage({ isOnDisk }: ScenesStageOptions) {
         activeId,
         video: CANVAS,
         isVertical: false,
-        goesOn,
-        putAway: lastShow.putAway,
+        canvasBefore: undefined,
+        lastShow,
+        showStart: lastShow.start({ activeId, askedAt, chosenAt }, goesOn),
       });
-      const first = isOnDisk
-        ? openAsLeft(OBS_FOLDER, lastShow, start, { isOurs: !prepared.isAway, former: new Map() })
-        : lastShow.firstScene({ scenes: serviceScenes.map(({ id }) => sceneNameForId(id)), isOurs: true }, start);
       await sleep(OPENING_MS);
       const obs = new PaperObs(CANVAS);
       const { client } = obs;
@@ -156,7 +151,6 @@ export function createScenesStage({ isOnDisk }: ScenesStageOptions) {
         askedAt,
         chosenAt,
         lastShow,
-        first,
         obs: client,
         baseDir: OBS_FOLDER,
         budget: PATIENT,

@@ -23,8 +23,8 @@ test.each([
 ])('with $who on the usual port, the remote control gets the port $steps above', async ({ taken, forMs, steps }) => {
   const usual = await freePort();
   for (const step of taken) await listen(usual + step, forMs);
-  expect(await chooseControlPort(usual)).toBe(usual + steps);
-  expect(await chooseControlPort(usual)).toBe(usual + steps);
+  expect(await chooseControlPort(usual, [])).toBe(usual + steps);
+  expect(await chooseControlPort(usual, [])).toBe(usual + steps);
 });
 
 test.each([
@@ -33,5 +33,5 @@ test.each([
 ])("the streamer's OBS can still open the port that its %s names", async (file, settings) => {
   const usual = await freePort();
   layRoamingFolder({ [`obs-studio/${file}`]: settings(usual) });
-  expect(await chooseControlPort(usual)).toBe(usual + 2);
+  expect(await chooseControlPort(usual, [])).toBe(usual + 2);
 });

@@ -3,7 +3,6 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { lay, temporaryFolder } from '../../../../test/support/temporary-folder.ts';
 import { LastShow } from '../live/last-show.ts';
-import { openAsLeft } from '../live/open-as-left.ts';
 import { activeCollectionPath } from '../profile/active-collection.ts';
 import { itemsOf, type Saved } from '../profile/sources-of-obs.ts';
 import { NO_HANGS } from '../scene-build/compile-for-obs.ts';
@@ -16,6 +15,11 @@ const EMPTY = '{"sources":[{"id":"scene","name":"Scene","settings":{"items":[]}}
 const USED = '{"sources": [{"id": "scene", "name": "Game", "settings": {"items": [{"name": "Camera"}]}}]}';
 
 const SEEDED = { '.zorv-local-seeded': '{}' };
+
+interface Start extends Partial<ScenesRequest> {
+  readonly diskLoad?: boolean;
+  readonly goesOn?: boolean;
+}
 
 /** `own` is the scene collection of the streamer's own OBS. `managed` holds the studio's collections, by file name. */
 function setUp(own: string, managed: Readonly<Record<string, string>>) {
@@ -34,8 +38,11 @@ function setUp(own: string, managed: Readonly<Record<string, string>>) {
     scenes,
     /** The file name of the scene collection that OBS would open. */
     opened: () => activeCollectionPath(baseDir)?.slice(scenes.length + 1),
-    start: ({ diskLoad = true, ...more }: { diskLoad?: boolean } & Partial<ScenesRequest> = {}) =>
-      prepareScenes({ ...request, ...more, flags: { diskLoad, localObsScenes: true } }),
+    start: ({ diskLoad = true, goesOn = false, lastShow = new LastShow(), ...more }: Start = {}) => {
+      const showStart = lastShow.start({ activeId: 1, askedAt: 1 }, goesOn);
+      const flags = { diskLoad, localObsScenes: true };
+      return prepareScenes({ ...request, canvasBefore: undefined, ...more, lastShow, showStart, flags });
+    },
   };
 }
 
@@ -82,7 +89,8 @@ test.each([[true], [false]])(
     expect(await start({ goesOn: true })).toMatchObject({ isAway: true });
     expect(opened()).toBe('Talk.json');
     await start({ diskLoad });
-    for (const [name, text] of Object.entries(others)) expect(readFileSync(join(scenes, name), 'utf8')).toBe(text);
+    const read = (name: string) => JSON.parse(readFileSync(join(scenes, name), 'utf8')) as object;
+    for (const [name, text] of Object.entries(others)) expect(read(name)).toMatchObject(JSON.parse(text) as object);
     expect(readFileSync(join(scenes, '../../user.ini'), 'utf8')).toContain('SceneCollectionFile=VeskStream\n');
   },
 );
@@ -141,7 +149,7 @@ test("after a crash of OBS everything hidden there stays hidden, except what the
   ];
   const groups = [holding('group', 'Group', 'Chat', 'Secret')];
   const saved = JSON.stringify({ name: 'VeskStream', sources: [...inputs, ...scenes], groups });
-  const { baseDir, scenes: folder, start } = setUp(EMPTY, { 'VeskStream.json': saved });
+  const { scenes: folder, start } = setUp(EMPTY, { 'VeskStream.json': saved });
   const lastShow = new LastShow();
   for (const item of ['VeskStream-1 1', 'Outro 1', 'Group 1', 'Group 2']) {
     const [sceneName, id] = item.split(' ');
@@ -153,9 +161,7 @@ test("after a crash of OBS everything hidden there stays hidden, except what the
   const row = (id: number, ...obsRaw: { sourceName: string }[]) => {
     return { id, scene: { version: 1, sources: [chat], audio: { micLevel: 1, overlayLevel: 1 }, obsRaw } as const };
   };
-  const left = { isOurs: true, former: new Map() };
-  await start({ putAway: lastShow.putAway, goesOn: true, serviceScenes: [row(1, { sourceName: 'Group' }), row(2)] });
-  openAsLeft(baseDir, lastShow, lastShow.start({ activeId: 1, askedAt: 1 }, true), left);
+  await start({ lastShow, goesOn: true, serviceScenes: [row(1, { sourceName: 'Group' }), row(2)] });
   const written = JSON.parse(readFileSync(join(folder, 'VeskStream.json'), 'utf8')) as { sources: Saved[] };
   const shownIn = (name: string) =>
     itemsOf(written.sources.find((source) => source.name === name)).map((item) => [item.name, item.visible]);

@@ -119,7 +119,6 @@ export class LastShow {
     return { ...start, chosen, scene };
   }
 
-  /** Called before viewers see the started OBS. */
   async showAsSeen(obs: Obs, first: FirstScene, options: TurnDownOptions): Promise<ReadyShow> {
     const preview = first.goesOn ? await this.studioMode.showAsSeen(obs, options.former) : undefined;
     await this.putAway.turnDown(obs, options);

@@ -80,7 +80,7 @@ export class PutAway {
     if (sound) this.#sound.set(after, sound);
   }
 
-  /** Called before anybody hears the restarted OBS. */
+  /** Repeats in the restarted OBS what the streamer had muted, turned down or stopped. */
   async turnDown(obs: Obs, { former, timeoutMs, ...options }: TurnDownOptions): Promise<void> {
     const isFinal = (error: unknown) => error instanceof ObsRefusal;
     const all = new Map(this.#sound);

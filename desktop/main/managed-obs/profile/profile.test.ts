@@ -9,7 +9,7 @@ import type { SceneLike } from '../service-reads.ts';
 import { replaceLostEncoder } from './encoder.ts';
 import { writeFiles } from './files.ts';
 import { fitOwnScenes } from './fit-own-scenes.ts';
-import { readLastCollection } from './last-collection.ts';
+import { NO_COLLECTION, readLastCollection } from './last-collection.ts';
 import { managedScenesState, reimportLocalObsScenes, resolveLocalObsActiveCollection } from './local-scenes.ts';
 import { ensureObsConfig, lastCanvas } from './pins.ts';
 import { resetSceneCollection, writeSceneCollectionToDisk } from './scene-collection.ts';
@@ -244,7 +244,9 @@ const writeOverSaved = (serviceScenes: readonly SceneLike[]) =>
 const writtenScenes = () => (JSON.parse(read('basic/scenes/VeskStream.json')) as { scene_order: object[] }).scene_order;
 
 test('OBS opens the scenes of the service, with the active scene on program', async () => {
-  expect(await writeSceneCollectionToDisk(base, { ...request, activeId: 4, isVertical: false })).toEqual({
+  expect(
+    await writeSceneCollectionToDisk(base, { ...request, activeId: 4, isVertical: false, last: NO_COLLECTION }),
+  ).toEqual({
     activeObsName: 'VeskStream-4',
   });
   expect(writtenScenes()).toHaveLength(3);
@@ -512,7 +514,9 @@ test('portrait scenes go onto the vertical canvas, which keeps its id and its ot
   const canvases = [{ info: { name: 'Aitum Vertical', uuid: 'kept' } }];
   lay(inProfile('basic/scenes/VeskStream.json'), JSON.stringify({ canvases }));
   lay(inProfile('plugin_config/vertical-canvas/config.json'), '{"mine":1}');
-  expect(await writeSceneCollectionToDisk(base, { ...request, activeId: 7, isVertical: true })).toEqual({
+  expect(
+    await writeSceneCollectionToDisk(base, { ...request, activeId: 7, isVertical: true, last: NO_COLLECTION }),
+  ).toEqual({
     activeObsName: 'VeskStream-3',
   });
   expect(writtenScenes()).toEqual([{ name: 'VeskStream-3' }, { name: 'VeskStream-4' }]);
