@@ -5,7 +5,7 @@ import { forOwnReader, type PublishSession } from '#platform/rtmp/index.ts';
 import type { DestinationStatus } from '#protocol/streaming-snapshot.ts';
 import type { ResolvedDestination } from '#shared/streaming/destination.ts';
 import { multicastSourceUrl } from '#shared/streaming/multitrack-source.ts';
-import { forLiveOutput } from '../live-output.ts';
+import { forLiveCopy } from '../live-copy.ts';
 import { readFfmpegLine, type FfmpegProgress } from './ffmpeg-progress.ts';
 import { retryDelayMs } from './retry-delay.ts';
 import { outgoingUrl, planSending, type ProgramSource } from './send-plan.ts';
@@ -106,7 +106,7 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
     const start = this.world.startFfmpeg ?? startFfmpeg;
     const isLocal = inputUrl.startsWith('rtmp:');
     const ffmpeg = start({
-      args: forLiveOutput(args.map((arg) => (isLocal && arg === inputUrl ? forOwnReader(arg) : arg))),
+      args: forLiveCopy(args.map((arg) => (isLocal && arg === inputUrl ? forOwnReader(arg) : arg))),
       secrets: [streamKey, ...secretsIn(serverUrl)],
       pipeOutput: tsUplink !== null,
       onLine: (line) => this.#onLine(line),

@@ -1,7 +1,7 @@
 /** Fetches the phone's picture from the relay to this PC, and tries again until the picture is no longer wanted. */
 import { startFfmpeg, type Ffmpeg, type FfmpegExit, type StartFfmpeg } from '#platform/os/ffmpeg.ts';
 import { forOwnPublisher } from '#platform/rtmp/index.ts';
-import { forLiveOutput } from '../live-output.ts';
+import { forLiveCopy } from '../live-copy.ts';
 
 const RETRY_MS = 2000;
 const GUARD_CHECK_MS = 3000;
@@ -70,7 +70,7 @@ export class RelayPull {
     let isConnected = false;
     let lastLine = '';
     const ffmpeg = start({
-      args: forLiveOutput(pullArgsTo(relayUrl, rtmpListenPort, destPath)),
+      args: forLiveCopy(pullArgsTo(relayUrl, rtmpListenPort, destPath)),
       secrets: [keyOf(relayUrl)],
       onLine(line) {
         isConnected ||= line.includes('Input #0') || line.includes('Stream #');
