@@ -2,7 +2,7 @@
 import type { Scene, SceneSource } from '#shared/scene-schema/scene.ts';
 import { writeScene } from '../../dev/service/scenes.ts';
 import { type EditsWorld, PAGES } from './edits-in-obs.ts';
-import { SCENES } from './edits-watch.ts';
+import { itemsOf, SCENES } from './edits-watch.ts';
 import { MISSING_KIND } from './paper-obs.ts';
 import { BAD_DAYS } from './paper-service.ts';
 import type { Events } from './play-events.ts';
@@ -62,8 +62,10 @@ export function onThePhone({ random, stage, watch, newNumber }: EditsWorld): Eve
       const isLeft = others.some((each) => tagOf(each) === tagOf(source));
       watch.say(device, `${id} ${tagOf(source)} there`, isLeft);
       // OBS may have more copies of the source than the other device knows.
-      const copies = Number(watch.wishes.get(`${id} ${tagOf(source)} copies`)?.value);
-      if (isLeft || copies > 1) watch.copyIsDeletedElsewhere(id, tagOf(source));
+      const obs = stage.obs();
+      const copies = obs ? itemsOf(obs, id, tagOf(source)).length : 0;
+      const said = Number(watch.wishes.get(`${id} ${tagOf(source)} copies`)?.value);
+      if (isLeft || copies > 1 || said > 1) watch.copyIsDeletedElsewhere(id, tagOf(source));
       return others;
     };
   return {

@@ -44,7 +44,8 @@ const refer = (obs: PaperObs, id: number, item: PaperItem): Edited => {
 export function createHands({ random, stage }: EditsWorld) {
   const inScene = (act: (obs: PaperObs, id: number) => unknown) => () => {
     const [obs, id] = [stage.obs(), random.pick(SCENES)];
-    if (!obs?.scenes.has(obsName(id)) || obs.collection !== HOME || obs.isBeingBuilt) return false;
+    if (!obs?.scenes.has(obsName(id)) || obs.collection !== HOME || obs.isBeingBuilt || !stage.isWindowInHand())
+      return false;
     return act(obs, id);
   };
   const withItem = (act: (edited: Edited) => unknown, isMeant = isSource) =>

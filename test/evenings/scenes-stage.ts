@@ -1,6 +1,7 @@
 /** Connects the app's real code for scenes with a simulated OBS, disk and service. */
 import { sleep } from '#platform/os/sleep.ts';
 import type { WebRequest, WebResponse } from '#platform/shell/shell.ts';
+import { createInTurn } from '#shared/in-turn.ts';
 import { createAccount } from '../../desktop/main/app/account.ts';
 import { createApiFetch } from '../../desktop/main/app/backend-client.ts';
 import { type BringUp, bringUp, startSending } from '../../desktop/main/managed-obs/launch/bring-up.ts';
@@ -96,6 +97,7 @@ export function createScenesStage({ isOnDisk }: ScenesStageOptions) {
   /** Whether OBS has crashed. After its next start, OBS must then go on with the scene that viewers saw last. */
   let goesOn = false;
   let isWindowOpen = true;
+  const turningWindow = createInTurn();
   void scenes.onObsWindow(true);
 
   return {
@@ -116,12 +118,18 @@ export function createScenesStage({ isOnDisk }: ScenesStageOptions) {
     },
     obs: () => running,
     isWindowOpen: () => isWindowOpen,
-    /** The app shows the window of OBS or puts it away. */
-    async turnWindow(isOpen: boolean): Promise<void> {
-      isWindowOpen = false;
-      await scenes.onObsWindow(isOpen);
-      isWindowOpen = isOpen;
+    /** If OBS's window is put away, the streamer opens it, and can use it a moment later. */
+    isWindowInHand(): boolean {
+      if (!isWindowOpen) void this.turnWindow(true);
+      return isWindowOpen;
     },
+    /** The app shows the window of OBS or puts it away. */
+    turnWindow: (isOpen: boolean): Promise<void> =>
+      turningWindow(async () => {
+        isWindowOpen = false;
+        await scenes.onObsWindow(isOpen);
+        isWindowOpen = isOpen;
+      }),
     /** The scene that was chosen last, as far as the app knows. */
     chosen: () => lastShow.chosen,
     /** Fails if the service doesn't return its scenes. */

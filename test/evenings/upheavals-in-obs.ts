@@ -9,7 +9,6 @@ import type { Events } from './play-events.ts';
 import { tagOf } from './wishes.ts';
 
 export const GO_HOME = 'back to the first scene collection';
-export const PUT_AWAY = "OBS's window is put away";
 
 const isGroup = ({ input }: PaperItem, obs: PaperObs) => obs.groups.has(input);
 
@@ -71,7 +70,7 @@ export function upheavalsInObs(world: EditsWorld): Events {
     }),
     'an undo in OBS': () => {
       const obs = stage.obs();
-      const undo = obs && stage.isWindowOpen() && !obs.isBeingBuilt && undos.pop();
+      const undo = obs && stage.isWindowInHand() && !obs.isBeingBuilt && undos.pop();
       return undo ? undo() : false;
     },
     'a source into a group in OBS': withItem(({ obs, sceneName, id, item, tag }) => {
@@ -105,7 +104,7 @@ export function upheavalsInObs(world: EditsWorld): Events {
     }, isGroup),
     'a scene is deleted in OBS': inScene((obs, id) => {
       const sceneName = obsName(id);
-      if (obs.program === sceneName || !stage.isWindowOpen()) return false;
+      if (obs.program === sceneName) return false;
       watch.sceneIsDeleted(id);
       const undo = obs.removeScene(sceneName);
       undos.splice(0, undos.length, () => {
@@ -117,8 +116,7 @@ export function upheavalsInObs(world: EditsWorld): Events {
       });
       return undefined;
     }),
-    [PUT_AWAY]: () => (stage.isWindowOpen() ? void stage.turnWindow(false) : false),
-    "OBS's window is shown again": () => (stage.isWindowOpen() ? false : void stage.turnWindow(true)),
+    "OBS's window is put away": () => (stage.isWindowOpen() ? void stage.turnWindow(false) : false),
     'another scene collection': inScene((obs) => {
       const request = obs.hasCollection('Other') ? 'SetCurrentSceneCollection' : 'CreateSceneCollection';
       watch.collections.add('Other');

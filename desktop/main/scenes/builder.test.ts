@@ -27,3 +27,23 @@ test('a build that another scene collection has interrupted goes on once OBS ret
   await inObs.inTurn(async () => expect(applyScene).toHaveBeenCalledTimes(2));
   expect(inObs.shown(1)).toBeDefined();
 });
+
+test('what the streamer has deleted in OBS is gone again when they return to its window, except for the scene on air', async () => {
+  const inObs = createScenesInObs();
+  for (const id of [2, 3]) {
+    inObs.setThere(id, false);
+    inObs.noteBuild(id);
+  }
+  const done: string[] = [];
+  const { removeRebuilt } = createBuilder({
+    obs: {
+      requestScenes: async () => ({ currentProgramSceneName: 'VeskStream-3' }),
+      removeScene: async (name: string) => void done.push(`remove ${name}`),
+    },
+    inObs,
+    takeInEdits: async (id: number) => void done.push(`read ${id}`),
+  } as unknown as BuilderWorld);
+  await removeRebuilt();
+  await removeRebuilt();
+  expect(done).toEqual(['read 2', 'remove VeskStream-2']);
+});

@@ -174,9 +174,11 @@ export function createServiceScenes(apiFetch: ApiFetch) {
       const { ok, data } = await apiFetch('/api/streaming/scenes');
       if (!ok || !isRecord(data)) return undefined;
       const scenes = listOf(data.scenes).map(recordOf);
+      const ids = scenes.flatMap(({ id }) => finiteNumber(id) ?? []);
+      for (const [id, row] of latest) if (row.askedAt < askedAt && !ids.includes(row.id)) latest.delete(id);
       return {
         rows: scenes.flatMap((row) => remember(row, askedAt) ?? []),
-        ids: scenes.flatMap(({ id }) => finiteNumber(id) ?? []),
+        ids,
         activeId: activeId(finiteNumber(data.activeId), askedAt),
       };
     },

@@ -6,7 +6,7 @@ import { isInGroup, itemsOf, type Saved } from '../profile/sources-of-obs.ts';
 export type Revealed = ReadonlyMap<string, ReadonlySet<unknown>>;
 
 /** Texts, images, plain colours, web pages and what plays from the disk. */
-const REVEALS_NOTHING = /^(text|image|slideshow|color|browser|vlc)_/;
+const REVEALS_NOTHING = /^(text|image|slideshow|color|browser|vlc)(_|$)/;
 
 const isLive = ({ id, settings }: Saved): boolean =>
   id === 'ffmpeg_source' ? recordOf(settings).is_local_file === false : !REVEALS_NOTHING.test(String(id));

@@ -113,17 +113,3 @@ test.each([
   await follower.follow({ body: {}, shared: {}, isWhole: true, askedAt: 0 });
   expect(built).toEqual(expected);
 });
-
-test('what the streamer has deleted in OBS is gone again when they return to its window, except for the scene on air', async () => {
-  const inObs = createScenesInObs();
-  for (const id of [2, 3]) {
-    inObs.setThere(id, false);
-    inObs.noteBuild(id);
-  }
-  const removeScene = vi.fn(async (_name: string) => ({ ok: true }));
-  const obs = { removeScene, requestScenes: async () => ({ currentProgramSceneName: 'VeskStream-3' }) };
-  const follower = createFollower({ obs, inObs } as unknown as FollowWorld);
-  await follower.removeRebuilt();
-  await follower.removeRebuilt();
-  expect(removeScene.mock.calls).toEqual([['VeskStream-2']]);
-});

@@ -202,12 +202,6 @@ export function createFollower(world: FollowWorld) {
       isLooking = false;
     },
     flipStudioSceneForActiveSlot,
-    /** Leaves out again what the streamer has deleted or renamed in OBS's window, except for the scene on air. */
-    async removeRebuilt(): Promise<void> {
-      const { currentProgramSceneName } = await obs.requestScenes();
-      const names = inObs.takeRebuilt().map(sceneNameForId);
-      for (const name of names) if (name !== currentProgramSceneName) await obs.removeScene(name);
-    },
     /** To be called after a rebuild of the scene, because OBS may now show or hide the overlays that it has refused. */
     forgetRefused(sceneId: number): void {
       for (const key of refused.keys()) if (key.startsWith(`${sceneId}:`)) refused.delete(key);
