@@ -1,6 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { ShadowState, StatusEvent } from '#protocol/streaming-snapshot.ts';
-import type { ObsWord } from '#shared/streaming/obs-stream.ts';
 import { createUnseenNews } from './unseen-news.ts';
 
 beforeEach(() => {
@@ -38,20 +37,11 @@ test.each<[what: string, reasons: [atSec: number, string | null][], told: string
   ],
 ])('a streamer whom nobody sees is told %s', (_what, reasons, expected) => {
   const told: string[] = [];
-  const take = createUnseenNews(({ body }) => void told.push(body), vi.fn());
+  const take = createUnseenNews(({ body }) => void told.push(body));
   for (let second = 0; second < 60; second += 1) {
     const unseenBecause = reasons.findLast(([atSec]) => atSec <= second)?.[1] ?? null;
-    take({ _shadow: { unseenBecause, obsStream: null } as ShadowState } as StatusEvent);
+    take({ _shadow: { unseenBecause } as ShadowState } as StatusEvent);
     vi.advanceTimersByTime(1000);
   }
   expect(told).toEqual(expected);
-});
-
-test('each time that an OBS is held off air, the app finds out once whether its stream is new', () => {
-  const admitNewObs = vi.fn();
-  const take = createUnseenNews(vi.fn(), admitNewObs);
-  for (const word of ['stopped', 'held', 'held', 'put back', 'held'] satisfies ObsWord[]) {
-    take({ _shadow: { unseenBecause: null, obsStream: { word, lostAt: null } } as ShadowState } as StatusEvent);
-  }
-  expect(admitNewObs).toHaveBeenCalledTimes(2);
 });

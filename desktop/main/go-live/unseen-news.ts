@@ -1,23 +1,16 @@
 /** Tells a streamer who wants to be seen that nobody sees them. The app's window says so too, but is often hidden. */
 import type { StatusEvent } from '#protocol/streaming-snapshot.ts';
-import { createNews } from '#shared/news.ts';
 import type { TellStreamer } from '../app/tell-streamer.ts';
 
 /** Most troubles, such as a hiccup of the service, are over before that. */
 const SURE_MS = 10_000;
 
-/**
- * Notifies the streamer once, with the latest reason, until viewers have seen them again. `admitNewObs` is called when
- * an OBS has connected that may belong to a stopped broadcast.
- */
-export function createUnseenNews(tellStreamer: TellStreamer, admitNewObs: () => void): (status: StatusEvent) => void {
-  const isNewlyHeld = createNews(false);
+/** Notifies the streamer once, with the latest reason, until the reason is gone. */
+export function createUnseenNews(tellStreamer: TellStreamer): (status: StatusEvent) => void {
   let because: string | null = null;
   let telling: NodeJS.Timeout | undefined;
   const tell = () => because && tellStreamer({ title: 'Vesk.Stream — You are not on air', body: because });
-  return ({ _shadow: { unseenBecause, obsStream } }) => {
-    const isHeld = obsStream?.word === 'held';
-    if (isNewlyHeld(isHeld) && isHeld) admitNewObs();
+  return ({ _shadow: { unseenBecause } }) => {
     because = unseenBecause;
     if (because) {
       telling ??= setTimeout(tell, SURE_MS).unref();

@@ -32,7 +32,7 @@ export function nextStep(situation: Situation): NextStep {
 /** The app starts a studio by itself only if nothing is on air and the streamer's own OBS sends nothing. */
 function withoutStudio(situation: Situation): NextStep {
   const { isDesired, isOnAir, isGoLiveOrdered, streamerObs, isObsSending, isPostponed } = situation;
-  // If the streamer's OBS crashes after a Stop, `streamerObs` stays "stopped", but OBS sends nothing and is gone.
+  // If the streamer's OBS crashes after a Stop, `streamerObs` stays "off air", but OBS sends nothing and is gone.
   const isObsGone = streamerObs === 'absent' || (streamerObs === 'off air' && !isObsSending);
   if (isOnAir || isGoLiveOrdered || !isObsGone) return NONE;
   return isDesired || (isPostponed && shouldKeepStudioWarm(situation).keepWarm) ? { step: 'arm' } : NONE;

@@ -99,7 +99,7 @@ export class StreamDelay implements DelayControl {
     return host.hostsDelay ? host : undefined;
   }
 
-  get #isOnAir(): boolean {
+  get #isSending(): boolean {
     return this.engine.broadcast.fanOut.isSending;
   }
 
@@ -109,7 +109,7 @@ export class StreamDelay implements DelayControl {
 
   /** A program with several audio tracks can't be delayed. */
   get #isMultitrackOnAir(): boolean {
-    return this.world.multitrack && this.#isOnAir && this.engine.fanoutAudioTrackCount() > 1;
+    return this.world.multitrack && this.#isSending && this.engine.fanoutAudioTrackCount() > 1;
   }
 
   get delayedSourceUrl(): string | null {
@@ -156,7 +156,7 @@ export class StreamDelay implements DelayControl {
       const { ok, message } = this.delayPreflight(seconds);
       if (!ok) return { ...this.#refuse('disk-space'), message };
     }
-    if (this.#isOnAir) {
+    if (this.#isSending) {
       const request = ++this.#latestRequest;
       await (isRaise ? this.#prepare(host, seconds) : host.cardFits());
       if (request !== this.#latestRequest) return this.#refuse('overtaken');
@@ -164,7 +164,7 @@ export class StreamDelay implements DelayControl {
       if (this.#host && this.#host !== host) return this.setDelay(seconds, options);
     }
     // The broadcast may have ended while the app prepared the delay.
-    return this.#isOnAir ? this.#changeOnAir(seconds, options) : this.#changeOffAir(seconds, options);
+    return this.#isSending ? this.#changeOnAir(seconds, options) : this.#changeOffAir(seconds, options);
   }
 
   #changeOnAir(seconds: number, options?: { jumpCutConfirmed?: boolean }): DelayVerdict {
@@ -205,13 +205,13 @@ export class StreamDelay implements DelayControl {
 
   restoreDelay(targetSec: number): void {
     this.#targetSec = targetSec;
-    this.#hasBeenDelayed = targetSec > 0 || (this.#hasBeenDelayed && this.#isOnAir);
+    this.#hasBeenDelayed = targetSec > 0 || (this.#hasBeenDelayed && this.#isSending);
   }
 
   delayState(): DelayState {
     const state = this.#host?.delayState() ?? NO_DELAY;
     if (this.#isMultitrackOnAir) return { ...state, unavailableReason: 'multitrack-split' };
-    return this.#host && !this.#isOnAir ? { ...state, targetSec: this.#targetSec } : state;
+    return this.#host && !this.#isSending ? { ...state, targetSec: this.#targetSec } : state;
   }
 
   drainDelay(): DelayReply {
@@ -276,7 +276,7 @@ export class StreamDelay implements DelayControl {
     try {
       await this.#prepare(host, this.#targetSec);
       // While the card was rendered, the streamer may have changed the delay, and the broadcast may have ended.
-      if (this.#targetSec > 0 && host.hostsDelay && this.#isOnAir) this.#setStandingDelay(host);
+      if (this.#targetSec > 0 && host.hostsDelay && this.#isSending) this.#setStandingDelay(host);
     } finally {
       host.holdBack(false);
     }
@@ -313,13 +313,13 @@ export class StreamDelay implements DelayControl {
     if (broadcast.delayPlayedOut()) {
       this.engine.endProgramReaders();
       this.engine.emitStatus({ reason: 'delay-drained' });
-    } else if (this.#isOnAir && !this.#endsWhenDrained && this.#targetSec > 0) {
+    } else if (this.#isSending && !this.#endsWhenDrained && this.#targetSec > 0) {
       this.broadcastBegins();
     }
   }
 
   broadcastEnded(): void {
-    if (this.#isOnAir) return;
+    if (this.#isSending) return;
     this.#card.stopCountdown();
     if (this.#host) this.#letPass(this.#host);
     this.#hasBeenDelayed = this.#targetSec > 0;

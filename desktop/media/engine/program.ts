@@ -34,6 +34,8 @@ export class Program {
   #stream: Publish | undefined;
   /** Stays while viewers see the Connection Lost card. */
   #lastSource: string | null = null;
+  /** Whether the streamer has pressed "Stop Streaming". If OBS has only lost its connection, it may come back. */
+  #hasObsEnded = false;
 
   constructor(
     private readonly world: ProgramWorld,
@@ -60,6 +62,11 @@ export class Program {
     return this.#stream ? this.#lastSource : null;
   }
 
+  /** A phone may take the place of the OBS that has ended. */
+  get hasEndedInObs(): boolean {
+    return this.#hasObsEnded && this.lastSource === 'B';
+  }
+
   /** Without the switcher, the program always shows the streamer's OBS. */
   #sourceOf({ route }: Publish): string | null {
     return route.to === 'plain' ? 'B' : this.world.parts.switcher.activeSource();
@@ -82,7 +89,10 @@ export class Program {
     if (route.to === 'switcher') this.resumeSwitching();
     const publish = { id, path, route };
     this.publishes.set(publish);
-    if (isStreamerObs(route)) permit.streamerObsBegan();
+    if (isStreamerObs(route)) {
+      this.#hasObsEnded = false;
+      permit.streamerObsBegan();
+    }
     if (route.to === 'hold' && route.note) console.log(`[streaming] ${route.note}`);
     if (route.to === 'switcher') parts.switcher.onRolePublish(id, route.role, route.channel);
     if (route.to === 'program' || route.to === 'plain') this.#begin(publish);
@@ -105,7 +115,10 @@ export class Program {
     const publish = this.publishes.remove(id);
     if (!publish) return;
     const { path, route } = publish;
-    if (isStreamerObs(route)) this.rules.permit.streamerObsEnded(isLost);
+    if (isStreamerObs(route)) {
+      this.#hasObsEnded = !isLost;
+      this.rules.permit.streamerObsEnded(isLost);
+    }
     if (route.to === 'switcher') this.world.parts.switcher.onRoleDone(id, route.role, isLost);
     else if (this.#stream?.id === id) this.#streamEnded(this.#stream);
     // The delayed copy of a plain program also ends when its size changes. It begins again, so the broadcast goes on.
