@@ -36,7 +36,7 @@ const RECONNECT_MS = 60_000;
 /** Longer after a Stop, so that an OBS that froze for minutes doesn't come back on air. */
 const STOPPED_MS = 10 * 60_000;
 
-export const isSending = (stream: ObsStream | null): boolean => stream?.lostAt === null;
+export const isConnected = (stream: ObsStream | null): boolean => stream?.lostAt === null;
 
 export const isOffAir = (stream: ObsStream | null): boolean =>
   stream !== null && ['stopped', 'covered', 'held'].includes(stream.word);
