@@ -339,9 +339,8 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
       isObsBehindPhone,
       hasEndedAsleep,
     };
-    const because = unseenBecause(facts);
-    // Each platform needs a few seconds to accept the broadcast.
-    const isConnecting = phase === 'on air' && !fanOut.isTaken && !fanOut.isRefusedByAll;
+    // While the platforms are only connecting, the app's window tells no trouble yet.
+    const trouble = unseenBecause({ ...facts, isTaken: !fanOut.isRefusedByAll });
     const effectiveState: EngineState = !this.#server ? 'stopped' : isOnAir(phase) ? 'live' : 'listening';
     const isEnding = phase === 'ending';
     return {
@@ -352,7 +351,7 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
       shownSource: this.broadcast.shownSource,
       destinations: fanOut.records.map(destinationRow),
       skippedDestinations: fanOut.skipped,
-      lastError: this.#lastError ?? (isConnecting ? null : because) ?? relay.trouble ?? delay.trouble,
+      lastError: this.#lastError ?? trouble ?? relay.trouble ?? delay.trouble,
       lastProgress: progressTotals(fanOut.records, Date.now()),
       delay: unlessItFails(() => delay.delayState()),
       delayDrain: unlessItFails(() =>
@@ -377,7 +376,7 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
         isGoLiveForObs,
         obsStream: permit.obsStream,
         obsHeldBecause: obsHeldBecause(facts),
-        unseenBecause: because,
+        unseenBecause: unseenBecause(facts),
       },
     };
   }
