@@ -34,7 +34,8 @@ export async function readFrames(source: string, args: readonly string[] = []): 
 
 /** What viewers of the platform see now. */
 export async function frameAt({ port, latest }: Sink): Promise<Frame | undefined> {
-  return (await readFrames(`rtmp://127.0.0.1:${port}${latest?.path}`, ['-t', '0.5'])).at(-1);
+  // Without `-fpsprobesize 0`, ffmpeg would read on for more than a second to find out the frame rate.
+  return (await readFrames(`rtmp://127.0.0.1:${port}${latest?.path}`, ['-fpsprobesize', '0', '-t', '0.5'])).at(-1);
 }
 
 /** Red, green and blue count if they are at least 60 % as bright as the brightest of them. */
