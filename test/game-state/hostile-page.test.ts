@@ -11,7 +11,7 @@ import { eventually } from '../support/eventually.ts';
 import { layGamingPc, startWatching } from './start-app.ts';
 
 /** The variable FLOOD_MS sets a longer time, which is more reliable. */
-const FLOOD_MS = Number(process.env.FLOOD_MS) || 3000;
+const FLOOD_MS = Number(process.env.FLOOD_MS) || 10_000;
 const timeout = FLOOD_MS + 60_000;
 
 /** The page uses 14 host names for this PC, because a browser sends only six requests at a time to each host name. */
