@@ -1,16 +1,17 @@
+import { availableParallelism } from 'node:os';
 import { defineConfig } from 'vitest/config';
 import { BaseSequencer, type TestSpecification } from 'vitest/node';
 
-/** These test files start before all others, and the files in the last line start first. */
+/** These test files start before all others: first those of more than 80 s, then those of more than 30 s. */
 const LONGEST = [
-  /test\/(broadcast\/plain|delay|music\/song|switching|studio\/(cloud|comes|followed|go-live|launch|phone|picture|put|stop))/,
-  /test\/evenings/,
+  /test\/(broadcast\/plain|delay|evenings|studio\/(cloud|comes|followed|launch|picture|stop))/,
+  /test\/(app\/si|broadcast|music\/song|relay\/[lu]|renditions\/r|studio|switching|vision\/app)/,
 ];
 
 class LongestFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
-    const rank = ({ moduleId }: TestSpecification) => LONGEST.findIndex((paths) => paths.test(moduleId));
-    return (await super.sort(files)).toSorted((a, b) => rank(b) - rank(a));
+    const rank = ({ moduleId }: TestSpecification) => [...LONGEST, /./].findIndex((paths) => paths.test(moduleId));
+    return (await super.sort(files)).toSorted((a, b) => rank(a) - rank(b));
   }
 }
 
@@ -23,9 +24,8 @@ export default defineConfig({
     // Otherwise each run would compile all files again.
     experimental: { fsModuleCache: true },
     sequence: { sequencer: LongestFirst },
-    // Most tests only wait, but some need a processor core for an encoder or a browser. With more workers, many tests
-    // would miss their time limits.
-    maxWorkers: 9,
+    // Most tests only wait: for a key frame, for OBS, or to see that nothing happens.
+    maxWorkers: 2 * availableParallelism(),
     projects: [
       {
         test: {
