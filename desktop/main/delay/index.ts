@@ -38,7 +38,10 @@ export function createDelay({ preferences, streaming, messageBox, mainWindow, la
   const ending: DelayedEnding = {
     isPlaying: () => streaming.shadow.phase === 'playing out',
     askToCut: () => askToCutDelay(messageBox, mainWindow()),
-    cut: () => streaming.cutDelay(),
+    cut() {
+      kept.keep();
+      return streaming.cutDelay();
+    },
   };
   return {
     ending,

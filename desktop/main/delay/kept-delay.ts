@@ -3,6 +3,7 @@
  * viewers must not see it earlier than before.
  */
 import { isDeepStrictEqual } from 'node:util';
+import type { StatusEvent } from '#protocol/streaming-snapshot.ts';
 import { finiteNumber, isRecord, recordOf } from '#shared/outside-data.ts';
 import type { LastRun } from '../app/last-run.ts';
 import type { Preferences } from '../app/preferences.ts';
@@ -13,12 +14,18 @@ const KEPT_MS = 15 * 60_000;
 
 export function createKeptDelay(
   { readPrefs, writePref }: Preferences,
-  streaming: Pick<StreamingProxy, 'on' | 'restoreDelay'>,
+  streaming: Pick<StreamingProxy, 'on' | 'off' | 'restoreDelay'>,
   lastRun: LastRun,
 ) {
   let sec = 0;
   let request: unknown;
   const save = () => writePref('streamDelay', { sec, request });
+  const note = ({ _shadow: { state, delayTargetSec } }: StatusEvent) => {
+    // A new media process reports "stopped" until it knows the delay.
+    if (state === 'stopped' || delayTargetSec === sec) return;
+    sec = delayTargetSec;
+    save();
+  };
   return {
     /** Returns the request of the service that the app carried out before the restart, if there is any. */
     restore(): unknown {
@@ -32,14 +39,11 @@ export function createKeptDelay(
       }
       save();
       if (sec > 0) streaming.restoreDelay(sec);
-      streaming.on('status', ({ _shadow: { state, delayTargetSec } }) => {
-        // A new media process reports "stopped" until it knows the delay.
-        if (state === 'stopped' || delayTargetSec === sec) return;
-        sec = delayTargetSec;
-        save();
-      });
+      streaming.on('status', note);
       return request;
     },
+    /** The delay stays as it is for the next run of the app, whatever happens to it until the app has quit. */
+    keep: () => void streaming.off('status', note),
     /** Saved, so that the app doesn't carry out the request again after a restart. */
     noteRequest(latest: unknown): void {
       if (!isRecord(latest) || isDeepStrictEqual(latest, request)) return;
