@@ -89,6 +89,11 @@ export class Delay {
     this.#since = this.#steadyFrom = steadyNow();
   }
 
+  /** If the broadcast begins anew, viewers may get the last pictures from before that moment without a delay. */
+  mayBeginAnew(): void {
+    this.#since = steadyNow();
+  }
+
   get isSet(): boolean {
     return Boolean(this.#ms);
   }

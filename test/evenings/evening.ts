@@ -72,8 +72,17 @@ async function play(random: Random, clock: PaperClock, tell: Tell): Promise<void
       ...lineEvents(random, stage),
       ...clockEvents(random, clock, stage, streamer, watch),
       ...signIns.events(random, RELAY_SETTINGS),
+      'another account goes on in OBS': [
+        2,
+        () => streamer.takeTurns(() => signIns.signInNext(), random.int(0, 10_000), random.int(0, 15_000)),
+      ],
     },
-    ['Go Live', 'the app starts', random.pick(['OBS starts streaming', 'the phone goes live'])],
+    [
+      'another account goes on in OBS',
+      'Go Live',
+      'the app starts',
+      random.pick(['OBS starts streaming', 'the phone goes live']),
+    ],
   );
   const pass = async (ms: number) => {
     for (const until = steadyNow() + ms; steadyNow() < until;) {

@@ -104,6 +104,7 @@ export class PaperFfmpeg implements Ffmpeg {
 
   #read(): void {
     if (this.#hasEnded) return;
+    this.#say('ffmpeg version 7.1');
     // This ffmpeg reads from the server of the process that started it, or sends to that server. After the end of the
     // process, the server is gone.
     if (!this.owner.isAlive) return this.end({ code: 1 });

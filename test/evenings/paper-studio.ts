@@ -30,7 +30,7 @@ const AUDIO_SPLIT = { enabled: true, musicSource: 'Music' };
 
 export class PaperStudio {
   canLaunch = true;
-  habits: Habits = { saveMs: 50, fadeMs: 300, hasClock: false, diesAfterMs: 0 };
+  habits: Habits = { saveMs: 50, fadeMs: 300, hasClock: false, diesAfterMs: 0, hasCamera: false };
   onSending: (obs: PaperObsProgram) => void = () => {};
   #latest: PaperObsProgram | undefined;
   #goesOn = false;

@@ -60,6 +60,7 @@ export class PutAway {
       fadeMs: random.pick([300, 3000]),
       hasClock: random.chance(0.5),
       diesAfterMs: random.pick([0, 1000, 4000]),
+      hasCamera: random.chance(0.5),
     };
     stage.hiddenObs.onSending = (obs) => this.#begin(obs);
   }

@@ -62,7 +62,7 @@ export class SignIns {
       if (account === stage.service.owner) return;
       const { studioLive, studioActive, activeSlot, liveSlots } = recordOf(body);
       const hasSources = [studioActive, activeSlot, ...listOf(liveSlots)].some(Boolean);
-      const isTelling = studioLive === true || (hasSources && broadcast.isOn());
+      const isTelling = !broadcast.isEnding() && (studioLive === true || (hasSources && broadcast.isOn()));
       if ((SIGN_OF_LIFE.test(path) && !isTelling) || (path === USAGE && broadcast.isEnding())) return;
       this.#wrong ??= `${path} tells ${account} of somebody else's broadcast: ${JSON.stringify(body)}`;
     };
@@ -139,11 +139,24 @@ export class SignIns {
     // While nobody can tell whether the broadcast is on or over, the test lets no other account sign in.
     if (!app || (isAnother && (!isSure || service.isOwnerUnheard))) return false;
     if (isAnother) this.#keptUntil = steadyNow();
+    this.#signInTo(app, account);
+    return true;
+  }
+
+  #signInTo(app: App, account: AccountName): void {
+    const { service } = this.stage;
     service.signIn(account);
     if (!this.broadcast.isOn() && service.mood !== 'answering') service.account.forgetDestinations();
     service.isSignInHeard = false;
     app.process.enter(() => (service.isSignInHeard = true));
     app.signedIn();
-    return true;
+  }
+
+  /** Signs in just after the owner has ended the broadcast, at a moment when nobody can tell whether it is over. */
+  signInNext(): boolean {
+    const app = this.broadcast.app();
+    const { service } = this.stage;
+    if (app && service.isOwnerSignedIn) this.#signInTo(app, service.owner === 'A' ? 'B' : 'A');
+    return app !== undefined;
   }
 }

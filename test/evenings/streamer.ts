@@ -10,18 +10,12 @@ import { DelayMemory } from './delay-memory.ts';
 import { RELAY_STATUS } from './paper-service.ts';
 import type { Origin } from './sources.ts';
 import { GRACE_SEC, HANG_MS, phoneUrlOf, type Stage } from './stage.ts';
-import {
-  after,
-  afterSleep,
-  BEGINNING,
-  HEARD_MS,
-  isDue,
-  mayRecord,
-  maySee,
-  type ObsStream,
-  type What,
-} from './what-viewers-may-see.ts';
+import { after, afterSleep, BEGINNING, isDue, mayRecord, maySee, type What } from './what-viewers-may-see.ts';
 
+/** How long viewers may still see what has gone off air. Both processes of the app can hang in that time. */
+const OFF_AIR_MS = 4000 + 2 * HANG_MS;
+/** How long the media process may take to learn of a Stop. */
+export const HEARD_MS = 2 * HANG_MS;
 /** For this long after its start, the studio may take the place of a phone that is on air, without a Go Live. */
 const TAKEOVER_MS = 4000 + HANG_MS;
 
@@ -38,6 +32,8 @@ export const STOPPED_BY_SERVICE = {
 };
 
 const ENDS = ['End for everyone', 'End for everyone, without the switcher'] as const;
+
+const OVERNIGHT = 'the PC sleeps overnight';
 
 /** A request may fail, because the media process can crash before it answers. */
 const CRASHED = () => {};
@@ -81,8 +77,10 @@ export class Streamer {
     const { delay } = this;
     const at = steadyNow();
     const wasOff = this.#isOff;
-    const restMs = delay.playsOut && what !== 'the PC sleeps overnight' ? delay.mostMs : 0;
-    this.#evening = after(this.#evening, { what, at, isSure, obs: this.#obs, restMs, isDelayed: delay.isSet });
+    // After a long sleep, viewers no longer get what the delay still held.
+    const seenMs = OFF_AIR_MS + (delay.playsOut && what !== OVERNIGHT ? delay.mostMs : 0);
+    const recordedMs = delay.isSet ? HEARD_MS : OFF_AIR_MS;
+    this.#evening = after(this.#evening, { what, at, isSure, obs: this.stage.obs.stream, seenMs, recordedMs });
     this.#at.set(what, at);
     if (wasOff || !this.#isOff) return;
     this.stoppedAt = at;
@@ -92,13 +90,6 @@ export class Streamer {
   /** Nobody can tell whether the app heeds it. */
   mayHappen(what: What): void {
     this.happens(what, false);
-  }
-
-  get #obs(): ObsStream {
-    const { isStreaming, hasArrived, feed } = this.stage.obs;
-    if (!isStreaming) return 'none';
-    if (!hasArrived) return 'new';
-    return feed ? 'connected' : 'lost';
   }
 
   maySee(origin: Origin): boolean {
@@ -172,8 +163,8 @@ export class Streamer {
       this.#beginAnew();
       if (this.goLive === 'none') this.beganAt = steadyNow();
       // If the app has ended the broadcast, this Go Live begins another one.
-      if (this.goLive === 'unsure') this.delay.programEnds();
-      this.happens('Go Live', !service.isOwnerUnheard && !this.#isEndUnheard);
+      if (this.goLive === 'unsure') this.delay.mayBeginAnew();
+      this.happens('Go Live', !this.#isEndUnheard);
       this.#followedAt = this.goLiveAnsweredAt = steadyNow();
       ask('golive.start', { mode: 'local' }, () => (this.goLiveAnsweredAt = steadyNow()));
     });
@@ -257,14 +248,36 @@ export class Streamer {
   }
 
   startObs(): boolean {
-    const { obs, pc, service } = this.stage;
+    const { obs, pc } = this.stage;
     // While the app's server is closed, OBS only shows "Failed to connect to server", and doesn't try again.
     if (obs.isStreaming || this.#isHandedOver || !pc.ingest) return false;
     this.#beginAnew();
     // The app may take the stream for one that was stopped.
     const isKnownAsNew = obs.isKnownAsNew && steadyNow() > this.stoppedAt + HEARD_MS;
-    this.happens('Start Streaming in OBS', isKnownAsNew && !service.isOwnerUnheard);
+    this.happens('Start Streaming in OBS', isKnownAsNew && !this.#isEndUnheard);
     obs.startStreaming();
+    return true;
+  }
+
+  /**
+   * Ends the broadcast in OBS. `signIn` signs another account in, which then starts its own stream in OBS, while viewers
+   * of the first account still see the card.
+   */
+  takeTurns(signIn: () => boolean, signInMs: number, startMs: number): boolean {
+    const { obs, phone, studio, service } = this.stage;
+    const isOther = Boolean(phone.feed) || studio.isStreaming || this.goLive !== 'none';
+    if (isOther || !obs.feed || !service.isOwnerSignedIn || !this.#isSomebodyThere) return false;
+    this.stopObs();
+    this.awayUntil = steadyNow() + signInMs + startMs + 1;
+    // A Go Live may have been on its way.
+    const isFree = () => this.app !== undefined && this.goLive === 'none' && !phone.feed;
+    setTimeout(() => isFree() && signIn(), signInMs);
+    setTimeout(() => {
+      // Until the app learns who is signed in, it takes every stream of OBS for the owner's.
+      if (!isFree() || !service.isAccountKnown) return;
+      if (!service.isOwnerSignedIn) this.changeHands();
+      this.startObs();
+    }, signInMs + startMs);
     return true;
   }
 
@@ -326,12 +339,12 @@ export class Streamer {
     // A short sleep right after a long sleep counts as a part of the long sleep.
     const isStillWaking = steadyNow() - ms - this.#wokeFromLongSleepAt <= HANG_MS;
     const isLong = ms > GRACE_SEC * 1000 || isStillWaking;
-    this.#evening = afterSleep(this.#evening, ms, isLong, steadyNow());
+    this.#evening = afterSleep(this.#evening, ms, isLong ? steadyNow() + OFF_AIR_MS : Infinity);
     this.#followedAt += ms;
     this.delay.allowMoreTime();
     if (!isLong) return;
     this.#wokeFromLongSleepAt = steadyNow();
-    this.happens('the PC sleeps overnight');
+    this.happens(OVERNIGHT);
   }
 
   get canSleep(): boolean {
@@ -356,8 +369,12 @@ export class Streamer {
 
   /** Whether no broadcast is on air or about to begin. */
   get isOver(): boolean {
-    const { rests } = this.#evening;
-    return !this.isAsked && rests.every(({ seenUntil }) => seenUntil < steadyNow());
+    return !this.isAsked && !this.hasRest;
+  }
+
+  /** Whether viewers may still see something that has gone off air. */
+  get hasRest(): boolean {
+    return this.#evening.rests.some(({ seenUntil }) => seenUntil >= steadyNow());
   }
 
   get isAsked(): boolean {
@@ -374,7 +391,7 @@ export class Streamer {
 
   /** Another account has signed in, and the app works for that account only after the broadcast. */
   endForOthers(): void {
-    if (!this.isAsked) return;
+    if (!this.isAsked || steadyNow() < this.awayUntil) return;
     this.#inAnyApp(({ ask }) => {
       this.happens('Stop');
       ask('golive.stop', {});
@@ -399,13 +416,16 @@ export class Streamer {
     this.#delays.ownerComes(!wasOwnerUnheard && !service.isOwnerUnheard);
   }
 
-  /** Whether the app may still have to learn that the broadcast was ended elsewhere. It may then end a newer one. */
+  /**
+   * Whether the app may still have to learn that the broadcast was ended elsewhere, or that this PC has a new owner. It
+   * may then also end a broadcast that has begun since.
+   */
   get #isEndUnheard(): boolean {
-    const { state, answers } = this.stage.service;
+    const { state, answers, isOwnerUnheard } = this.stage.service;
     const isEnd = state.relayStatus === STOPPED_BY_SERVICE;
     const isUnread = isEnd && answers.get(RELAY_STATUS) !== JSON.stringify(STOPPED_BY_SERVICE);
     const endedAt = Math.max(...ENDS.map((what) => this.lastAt(what)));
-    return isUnread || steadyNow() - endedAt < HANG_MS;
+    return isOwnerUnheard || isUnread || steadyNow() - endedAt < HANG_MS;
   }
 
   /** Returns whether the app uses the delay that the streamer has set. */
@@ -427,18 +447,16 @@ export class Streamer {
       (this.#isObsAllowed && this.goLive === 'none' && !obs.isStreaming && !isSeen);
     if (isObsGone) this.#mayLeavePc();
     if (this.app?.streaming.isGoLiveOrdered !== false || this.goLive !== 'unsure') this.#followedAt = steadyNow();
-    else if (steadyNow() - this.#followedAt > 2 * HANG_MS) this.happens('Go Live is dropped');
+    else if (steadyNow() - this.#followedAt > 2 * HANG_MS) this.happens('the Go Live is dropped');
     return isDelayKept;
   }
 
   #take(status: StatusEvent): void {
     this.onStatus(status);
     const { reason } = status.meta;
-    if (reason === 'obs-released' && this.goLive !== 'none') {
-      // When the app learns that this PC has a new owner, it ends the broadcast.
-      this.happens('Go Live has put OBS back on air', !this.stage.service.isOwnerUnheard);
-    }
-    if (['donePublish', 'mode-flip-1b-idle', 'studio-ended'].includes(reason)) this.happens('the broadcast is over');
+    const isReleased = reason === 'obs-released' && this.goLive !== 'none';
+    if (isReleased) this.happens('Go Live has put OBS back on air', !this.#isEndUnheard);
+    if (['donePublish', 'mode-flip-1b-idle', 'studio-ended'].includes(reason)) this.happens('the program has ended');
   }
 
   get #isSomebodyThere(): boolean {

@@ -110,7 +110,7 @@ const createEvening =
     if (hiddenObs.running > 0) throw new Error('an OBS outlives the app');
   };
 
-export const playStudioEvening = createEvening(false);
+export const playStudioEvening = createEvening(false, ['the phone goes live', 'the phone ends']);
 /** Has hardly any video and sound, so that the test can play many more evenings. */
 export const playQuickStudioEvening = createEvening(true);
 /** The streamer hides and mutes sources, and OBS and the app crash now and then. */

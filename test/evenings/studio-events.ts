@@ -150,30 +150,38 @@ export function delayEvents(random: Random, { service }: StudioStage, judge: Stu
   };
 }
 
-export function sourceEvents({ obs, phone, hiddenObs }: StudioStage, judge: StudioJudge): Events {
+export function sourceEvents({ obs, phone, hiddenObs, pc }: StudioStage, judge: StudioJudge): Events {
   return {
     'OBS starts streaming': [
       3,
       () => {
-        if (judge.isHandedOver) return false;
+        // While the app's server is closed, OBS only shows "Failed to connect to server", and doesn't try again.
+        if (judge.isHandedOver || !pc.ingest) return false;
         judge.mayKeepOff();
         judge.picture.mayChange();
-        if (!obs.isStreaming) judge.picture.obsBeginsAnew();
+        if (!obs.isStreaming) judge.obsTurned('Start');
         return obs.startStreaming();
       },
     ],
     'OBS stops streaming'() {
       if (judge.picture.is('OBS')) judge.mayTakeOff();
-      return obs.stopStreaming();
+      if (!obs.stopStreaming()) return false;
+      return judge.obsTurned('Stop');
     },
-    'the phone goes live'() {
-      judge.picture.mayChange();
-      return phone.goLive();
-    },
-    'the phone ends'() {
-      judge.phoneLeaves();
-      return phone.end();
-    },
+    'the phone goes live': [
+      3,
+      () => {
+        judge.picture.mayChange();
+        return phone.goLive();
+      },
+    ],
+    'the phone ends': [
+      3,
+      () => {
+        judge.phoneLeaves();
+        return phone.end();
+      },
+    ],
     'the sources stay away'() {
       if (hiddenObs.running > 0 || !(obs.feed || phone.feed)) return false;
       judge.mayTakeOff();

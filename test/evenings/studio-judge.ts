@@ -6,6 +6,7 @@ import type { Random } from '#shared/testing/random.ts';
 import type { App } from './app.ts';
 import type { Seen, StudioStage } from './studio-stage.ts';
 import { type Switch, TurnedElsewhere } from './turned-elsewhere.ts';
+import { after, BEGINNING, maySee, type What } from './what-viewers-may-see.ts';
 import { WhosePicture } from './whose-picture.ts';
 
 const OFF_AIR_MS = 5000;
@@ -30,6 +31,9 @@ const AWAY_MS = DEFAULT_RECONNECT_GRACE_SEC * 1000 + 20_000;
 /** How long the test waits before the next event after the PC has woken up. */
 const WAKING_MS = 11_000;
 
+/** The reasons of a status that tells that the program has ended. */
+const ENDED: readonly string[] = ['donePublish', 'mode-flip-1b-idle', 'studio-ended'];
+
 export class StudioJudge {
   app: App | undefined;
   readonly picture: WhosePicture;
@@ -39,8 +43,7 @@ export class StudioJudge {
    * test can check more strictly.
    */
   readonly lateMs: number;
-  /** Whether the program must be on air (`live`) or must not be on air (`none`). `unsure`: nobody can tell. */
-  #wish: 'live' | 'unsure' | 'none' = 'none';
+  #evening = BEGINNING;
   #presses = 0;
   #pressedAt = 0;
   #stoppedAt = 0;
@@ -55,17 +58,10 @@ export class StudioJudge {
   #quietUntil = 0;
   #recordingSince = 0;
   #refusal: string | undefined;
-  /** When viewers could last see the streamer's OBS, or the phone that continued the broadcast of this OBS. */
-  #obsOnAirAt = -Infinity;
   /** When a source was last connected or the studio was last running. */
   #sourceAt = 0;
   /** Whether viewers have seen a picture since the last Go Live or Stop. */
   #hasBegun = false;
-  /**
-   * When the streamer's OBS began the stream that it was sending at the last Stop. Viewers must not see this stream
-   * before the next Go Live.
-   */
-  #stoppedObs: number | undefined;
   /** Until when viewers may still see the last part of a stopped broadcast. */
   #endingUntil = 0;
 
@@ -91,12 +87,20 @@ export class StudioJudge {
     return !this.stage.isLitSince(Math.max(this.#stoppedAt, this.#now - DARK_MS - 1));
   }
 
+  /** Whether a Go Live is certainly in force. */
   get isLiveDue(): boolean {
-    return this.#wish === 'live';
+    return this.#evening.now.every(({ goLive }) => goLive);
   }
 
+  /** Whether no Go Live can be in force. */
   get isOver(): boolean {
-    return this.#wish === 'none';
+    return this.#evening.now.every(({ goLive }) => !goLive);
+  }
+
+  #happens(what: What, isSure = true): void {
+    const { obs } = this.stage;
+    const happened = { what, at: this.#now, isSure, obs: obs.stream, seenMs: this.offAirMs, recordedMs: 0 };
+    this.#evening = after(this.#evening, happened);
   }
 
   get isEnding(): boolean {
@@ -143,19 +147,29 @@ export class StudioJudge {
     service.changeHands(this.app !== undefined);
     phone.changeHands();
     this.stop();
+    this.#happens('another account takes over');
     this.picture.obsBeginsAnew();
     this.elsewhere.changeHands();
+  }
+
+  /** The streamer has started or stopped the stream in their own OBS. */
+  obsTurned(how: 'Start' | 'Stop'): void {
+    if (how === 'Start') this.picture.obsBeginsAnew();
+    this.#happens(`${how} Streaming in OBS`);
   }
 
   appStarted(app: App): void {
     this.app = app;
     this.#appStartedAt = this.#now;
     this.elsewhere.answersAnew();
-    this.#stoppedObs = undefined;
     this.picture.obsBeginsAnew();
+    app.streaming.on('status', ({ meta: { reason } }) => {
+      if (reason === 'obs-released') this.#happens('Go Live has put OBS back on air', false);
+      if (ENDED.includes(reason)) this.#happens('the program has ended');
+    });
     app.process.onEnd(() => {
       this.app = undefined;
-      this.broadcastEnds();
+      this.broadcastEnds('the app quits');
     });
   }
 
@@ -185,9 +199,9 @@ export class StudioJudge {
     return hiddenObs.canLaunch && !pc.isPortTaken && service.mood !== 'signed out';
   }
 
-  #press(wish: 'live' | 'unsure' | 'none'): number {
-    this.#wish = wish;
-    if (wish !== 'none') this.#stoppedObs = undefined;
+  #press(what: What, isSure: boolean): number {
+    this.#happens(what, isSure);
+    if (!isSure) this.#happens('the broadcast ends without a Stop', false);
     this.picture.mayChange();
     this.elsewhere.expectNoEnd();
     this.#pressedAt = this.#now;
@@ -199,44 +213,38 @@ export class StudioJudge {
   goLive(isSure: boolean): (answer: unknown) => void {
     // Another account is signed in, so the app refuses the Go Live.
     if (!this.stage.service.isOwnerSignedIn) return () => {};
-    const before = this.#wish;
-    const stoppedObs = this.#stoppedObs;
+    const wasOver = this.isOver;
     const isHeard = this.elsewhere.isEndTold && !this.stage.service.isOwnerUnheard;
-    const press = this.#press(isSure && isHeard ? 'live' : 'unsure');
+    const press = this.#press('Go Live', isSure && isHeard);
     if (this.#now >= this.#interruptedUntil) this.picture.goLive(this.isLiveDue);
     this.picture.studioMayBeWanted();
     return (answer) => {
       const { ok, error } = recordOf(answer);
       if (ok !== false || press !== this.#presses) return;
       if (this.isLiveDue && this.#now >= this.#interruptedUntil) this.#refusal = `Go Live is refused: ${String(error)}`;
-      if (before === 'none') {
-        this.broadcastEnds();
-        this.#stoppedObs = stoppedObs;
-      }
+      if (wasOver) this.broadcastEnds();
       // The app has refused a second Go Live. While viewers see nothing, nobody can tell whether the refusal has
       // cancelled the first Go Live, too.
-      else if (this.isDark) this.#wish = 'unsure';
+      else if (this.isDark) this.#happens('the broadcast ends without a Stop', false);
     };
   }
 
   /** From now on, nobody can tell whether the studio must be on air. */
   becomeUnsure(): void {
-    this.#press('unsure');
+    this.#press('Go Live', false);
     this.picture.studioMayBeWanted();
   }
 
   /** A Stop also cancels an earlier Go Live from the phone. */
   stop(): void {
-    this.broadcastEnds();
-    this.#wish = 'none';
-    this.#obsOnAirAt = -Infinity;
-    this.#stoppedObs = this.stage.obs.feed && this.stage.obs.startedAt;
+    this.broadcastEnds('Stop');
     this.picture.stopped();
   }
 
-  broadcastEnds(): void {
+  broadcastEnds(what: What = 'the broadcast ends without a Stop'): void {
     if (!this.isOver) this.#endingUntil = this.#now + this.offAirMs;
-    this.#press(this.#isPhoneUnread ? 'unsure' : 'none');
+    this.#press(what, true);
+    if (what !== 'Stop' && this.#isPhoneUnread) this.#happens('Go Live', false);
     this.#stoppedAt = this.#now;
     this.#isPhoneMissed = false;
   }
@@ -274,7 +282,7 @@ export class StudioJudge {
   }
 
   goLiveElsewhere(isSure: boolean): void {
-    this.#press(isSure ? 'live' : 'unsure');
+    this.#press('Go Live', isSure);
     this.picture.studioMayBeWanted();
     this.#beginsBy += this.elsewhere.readMs;
   }
@@ -295,12 +303,13 @@ export class StudioJudge {
   }
 
   mayTakeOff(): void {
-    if (this.isLiveDue) this.#wish = 'unsure';
+    if (this.isLiveDue) this.#happens('the broadcast ends without a Stop', false);
     this.picture.mayChange();
   }
 
-  /** The app may then end the broadcast, because the studio may have been showing the phone's picture. */
+  /** If viewers saw nothing but the phone in the studio, the app may end the broadcast. */
   phoneLeaves(): void {
+    if (this.stage.hiddenObs.obs?.scenes.isPhoneAlone === false) return this.picture.mayChange();
     this.mayTakeOff();
     this.#isPhoneMissed = this.app?.streaming.isBroadcasting === true;
   }
@@ -346,6 +355,7 @@ export class StudioJudge {
   sleptOvernight(): void {
     // If the PC sleeps all night, the app ends the broadcast, as after a Stop.
     this.inApp(() => this.stop());
+    this.#happens('the PC sleeps overnight');
     this.#quietUntil = this.#now + WAKING_MS;
   }
 
@@ -356,7 +366,7 @@ export class StudioJudge {
     if (end === 'told' && this.elsewhere.isOn('relayOff')) this.picture.stopped();
     if (end === 'over' || this.#isGoneForGood()) this.broadcastEnds();
     const isSettled = this.#now > this.#pressedAt + MOVE_MS + this.lateMs;
-    const wrong = this.#refusal ?? this.#unasked() ?? this.#unstopped() ?? this.picture.look(isSettled);
+    const wrong = this.#refusal ?? this.#unasked() ?? this.picture.look(isSettled);
     if (wrong) return wrong;
     if (hiddenObs.running > 1) return 'two OBS run';
     if (!hiddenObs.isRecording || this.app?.streaming.isGoLiveOrdered) this.#recordingSince = this.#now;
@@ -368,24 +378,10 @@ export class StudioJudge {
     return isMissed ? 'Go Live was pressed, but viewers see nothing' : undefined;
   }
 
-  /** Only the streamer's OBS may go on air without a Go Live, and the phone if it continues that broadcast. */
   #unasked(): string | undefined {
-    const phoneAt = Math.max(0, ...this.stage.seen().map(({ origin, at }) => (origin === 'the phone' ? at : 0)));
-    const phoneUntil = this.#obsOnAirAt + AWAY_MS + this.lateMs;
-    if (this.stage.obs.isStreaming) this.#obsOnAirAt = this.#now;
-    else if (phoneAt <= phoneUntil) this.#obsOnAirAt = Math.max(this.#obsOnAirAt, phoneAt);
-    const isUnasked = ({ origin, at }: Seen) =>
-      origin !== 'OBS' && at > this.#stoppedAt + this.offAirMs && !(origin === 'the phone' && at <= phoneUntil);
-    const unasked = this.isOver && this.stage.seen().find(isUnasked);
-    return unasked ? `${unasked.origin} is on air unasked` : undefined;
-  }
-
-  /** Until the next Go Live, viewers must not see the stream that the streamer's OBS was sending at the last Stop. */
-  #unstopped(): string | undefined {
-    const { obs, seen, clock } = this.stage;
-    const isHeld = obs.isStreaming && obs.startedAt === this.#stoppedObs && this.#now > this.#stoppedAt + this.offAirMs;
-    const isSeen = seen().some(({ origin, at }) => origin === 'OBS' && at === clock.awakeNow);
-    return isHeld && isSeen ? 'a stopped OBS is on air' : undefined;
+    const isUnasked = ({ origin, at }: Seen) => at === this.#now && !maySee(this.#evening, origin, at);
+    const unasked = this.stage.seen().find(isUnasked);
+    return unasked && `${unasked.origin} is on air unasked`;
   }
 
   /** Whether the sources have been gone for too long. That can't happen while the studio is running. */

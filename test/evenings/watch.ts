@@ -5,9 +5,8 @@ import { listOf, recordOf } from '#shared/outside-data.ts';
 import { RELAY_STATUS } from './paper-service.ts';
 import { FRAME_MS, type Encoder, type Feed, type Picture } from './sources.ts';
 import { GRACE_SEC, PLATFORMS, RELAYS, type Stage } from './stage.ts';
-import type { Streamer } from './streamer.ts';
+import { HEARD_MS, type Streamer } from './streamer.ts';
 import { Viewers } from './viewers.ts';
-import { HEARD_MS } from './what-viewers-may-see.ts';
 
 /** How long the app may take until a source that sends without a break is on air. */
 const SHOWN_AFTER_MS = 25_000;
@@ -78,11 +77,12 @@ export class Watch {
       new Viewers(host, stage.serverOf(host), stage.encoders, (encoder, picture, flaw, account) => {
         const { origin } = encoder;
         const { owner } = stage.service;
-        if (account !== owner)
-          this.#wrongs.push(`${host} shows ${origin} to the viewers of ${account}, not of ${owner}`);
-        if (origin === 'the phone' && encoder.account !== owner)
-          this.#wrongs.push(`${host} shows the phone of ${encoder.account} in the broadcast of ${owner}`);
         if (flaw) this.#wrongs.push(`${host} gets ${flaw}`);
+        const isOwn = origin === 'the card' || encoder.account === account;
+        // Just after another account has taken over, the viewers of the account before may still see its last pictures.
+        if (account !== owner && isOwn && streamer.hasRest) return;
+        if (account !== owner || (origin === 'the phone' && !isOwn))
+          this.#wrongs.push(`${host} shows ${origin} of ${encoder.account} to the viewers of ${account}`);
         if (!streamer.maySee(origin)) this.#wrongs.push(`${origin} is on air unasked at ${host}`);
         if (!picture || origin === 'the card') return;
         if (this.#isLeftToRelay && PLATFORMS.some((name) => name === host) && stage.service.mood === 'signed out')

@@ -14,7 +14,7 @@ function play(...steps: readonly Step[]): { evening: Evening; at: number } {
   steps.forEach((step, index) => {
     const what = step.replace('?', '') as What;
     if (what === 'Stop Streaming in OBS') obs = 'none';
-    const happened = { what, at: index * MINUTE_MS, isSure: what === step, obs, restMs: 0, isDelayed: false };
+    const happened = { what, at: index * MINUTE_MS, isSure: what === step, obs, seenMs: 0, recordedMs: 0 };
     evening = after(evening, happened);
     if (what === 'Start Streaming in OBS') obs = 'connected';
   });
@@ -37,7 +37,7 @@ test.each<[readonly Step[], readonly (typeof SOURCES)[number][]]>([
     ['OBS', 'the phone'],
   ],
   [['Start Streaming in OBS', 'Stop', 'the app quits'], []],
-  [['Start Streaming in OBS', 'Stop Streaming in OBS', 'the broadcast is over'], []],
+  [['Start Streaming in OBS', 'Stop Streaming in OBS', 'the program has ended'], []],
   [['Go Live', 'the app quits'], []],
   [
     ['Go Live', 'the PC sleeps overnight', 'Start Streaming in OBS'],

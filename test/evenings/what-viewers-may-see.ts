@@ -1,69 +1,74 @@
 /**
- * Tells what viewers may see and what they must see: a pure function of what the streamer has pressed and what has
- * happened. Each rule of the program stands here once, in `RULES`.
+ * Tells what viewers may see and what they must see on an evening: a pure function of what the streamer has pressed and
+ * what has happened. Each rule of the program stands once, in `RULES`.
  *
- * To change a rule, change its line in `RULES`. If something new can happen, add a line for it, and call `happens` or
- * `mayHappen` in `streamer.ts` when it does. Then add a short evening that shows the rule to
- * `what-viewers-may-see.test.ts`, and play random evenings with `npm run evenings -- 1000`.
+ * At first, nothing is on air. A phone or a studio that sends is seen only after a Go Live, or in place of an OBS that is
+ * on air. Go through an evening from one event to the next, and look up what each of them does to `OnAir`.
+ *
+ * To add a rule, change the line of its event in `RULES`. For a new kind of event, add a line, and call `happens` in
+ * `streamer.ts` when it happens, or `mayHappen` if the app needn't notice. Add an evening that shows the rule to
+ * `what-viewers-may-see.test.ts`, and play many random ones: `npm run evenings -- 1000`.
  */
 import type { Origin } from './sources.ts';
-import { HANG_MS } from './stage.ts';
 
-/** What viewers see as soon as it is there, until something else happens. */
+/** What viewers see while it is sent, until another event changes that. */
 export interface OnAir {
-  /** A Go Live is in force: viewers see whatever the streamer sends, from the studio, the phone or OBS. */
+  /** A Go Live is in force. Viewers see whatever the streamer sends, from the studio, the phone or OBS. */
   readonly goLive: boolean;
-  /** Without a Go Live, viewers see the streamer's OBS, and the phone if it takes the place of OBS. */
+  /** Viewers see the streamer's OBS even without a Go Live, and the phone if it takes the place of OBS. */
   readonly obs: boolean;
 }
 
-/** The stream that the streamer has started in OBS. It is "new" until it first reaches the app. */
+/** The present stream of the streamer's OBS. It is "new" until it first reaches the app. */
 export type ObsStream = 'none' | 'new' | 'connected' | 'lost';
 
-/** Returns what is on air afterwards, or all possibilities if nobody can tell. */
-type Rule = (before: OnAir, obs: ObsStream) => OnAir | readonly OnAir[];
+/** Returns what is on air afterwards. If that can't be foretold, returns all possibilities. */
+type Rule = (before: OnAir, stream: ObsStream) => OnAir | readonly OnAir[];
 
 const NOTHING: OnAir = { goLive: false, obs: false };
 const OBS: OnAir = { goLive: false, obs: true };
-/** If the streamer has started this stream of OBS and not stopped it since, it may stay on air without the Go Live. */
-const perhapsOwnObs: Rule = ({ obs }, stream) => (obs && stream !== 'none' ? [NOTHING, OBS] : NOTHING);
-/** Also if a Go Live has put OBS back on air after a Stop. */
-const perhapsObs: Rule = ({ goLive, obs }, stream) => perhapsOwnObs({ goLive, obs: goLive || obs }, stream);
+
+/** The Go Live is over, but a stream that the streamer has started in OBS since the last Stop may stay on air. */
+const perhapsStartedObs: Rule = ({ obs }, stream) => (obs && stream !== 'none' ? [NOTHING, OBS] : NOTHING);
+/** The same, but an older stream that the Go Live had put back on air may stay there, too. */
+const perhapsAnyObs: Rule = ({ goLive, obs }, stream) => perhapsStartedObs({ goLive, obs: goLive || obs }, stream);
 
 const RULES = {
-  /** Puts everything on air that the streamer sends, also what comes later. */
+  /** Puts on air whatever the streamer sends, also what comes later. */
   'Go Live': (before) => ({ ...before, goLive: true }),
+  /** If the Go Live was for an OBS that a Stop had taken off air, it doesn't count for a phone that comes hours later. */
+  'Go Live has put OBS back on air': () => OBS,
   /** Whoever starts the stream in OBS wants to be live, and needn't press Go Live as well. */
   'Start Streaming in OBS': (before) => ({ ...before, obs: true }),
   /**
-   * Without a Go Live, the streamer has ended the broadcast. Viewers see the card for half a minute, and the phone if it
-   * comes in that time, but this PC may work for another account at once.
+   * After a Go Live, the broadcast goes on with another source. Otherwise it has ended, and this PC may work for another
+   * account. Viewers see the card for half a minute, and then the phone if it has come in that time.
    */
   'Stop Streaming in OBS': (before) => (before.goLive ? before : [before, NOTHING]),
-  /** The app says that the program has ended, for example because the card has been shown for its full time. */
-  'the broadcast is over': (before, stream) => (stream === 'none' ? { ...before, obs: false } : before),
+  /** The half minute after "Stop Streaming" is over, for example. */
+  'the program has ended': (before, stream) => (stream === 'none' ? { ...before, obs: false } : before),
   /** OBS may go on sending, but viewers see it only after the next Go Live or the next "Start Streaming". */
   Stop: () => NOTHING,
+  /** Pressed on another device. Counts as a Stop. */
   'End for everyone': () => NOTHING,
-  /** It ends only what the switcher merges. OBS stays on air if it goes out without the switcher. */
-  'End for everyone, without the switcher': perhapsObs,
-  /** No source has come back while viewers saw the card. */
-  'the card has been shown for its full time': perhapsObs,
-  'no platform is turned on': perhapsOwnObs,
-  /** The studio or the service has ended it. */
-  'the broadcast ends without a Stop': perhapsOwnObs,
-  /** An OBS that goes on streaming is on air again as soon as the app has started again. */
-  'the app quits': (before, stream) => (before.obs && stream !== 'none' ? OBS : perhapsObs(before, stream)),
-  /** Nobody wants to be on air when the PC wakes up. Only an OBS that connects later may go on air. */
-  'the PC sleeps overnight': (_before, stream) => ({ goLive: false, obs: stream === 'new' || stream === 'lost' }),
-  /** A Go Live that only puts a stopped OBS back on air doesn't count for a phone that comes later. */
-  'Go Live has put OBS back on air': () => OBS,
-  /** The OBS of the account before may still send, but viewers no longer see it. */
-  'another account takes over': (_before, stream) => ({ goLive: false, obs: stream === 'new' }),
-  /** A broadcast keeps this PC for its account only as long as it goes on. */
+  /** Without the switcher, "End for everyone" doesn't take OBS off air. */
+  'End for everyone, without the switcher': perhapsAnyObs,
+  /** No source has come back while viewers saw the card, so the Go Live is over. */
+  'the card has been shown for its full time': perhapsAnyObs,
+  /** A Go Live waits only some minutes for a platform. */
+  'no platform is turned on': perhapsStartedObs,
+  /** For example, the studio has had no picture for too long. */
+  'the broadcast ends without a Stop': perhapsStartedObs,
+  /** The app has stopped to follow the Go Live, for one of the reasons above. */
+  'the Go Live is dropped': (before) => (before.goLive ? [] : before),
+  /** Ends the Go Live. An OBS that goes on streaming is on air again as soon as the app has started again. */
+  'the app quits': (before, stream) => (before.obs && stream !== 'none' ? OBS : perhapsAnyObs(before, stream)),
+  /** Counts as a Stop, because nobody wants to be on air when the PC wakes up. An OBS that connects later may be. */
+  'the PC sleeps overnight': (_before, stream) => (stream === 'new' || stream === 'lost' ? [NOTHING, OBS] : NOTHING),
+  /** An account that signs in during a broadcast changes nothing, unless OBS is gone for too long. */
   'OBS is gone, and another account is signed in': () => NOTHING,
-  /** The app says that no Go Live is in force. */
-  'Go Live is dropped': (before) => (before.goLive ? [] : before),
+  /** The OBS of the account before may go on sending, but viewers see it only after a Go Live of the new account. */
+  'another account takes over': (_before, stream) => (stream === 'new' ? [NOTHING, OBS] : NOTHING),
 } satisfies Record<string, Rule>;
 
 export type What = keyof typeof RULES;
@@ -74,16 +79,11 @@ export interface Happened {
   /** False if nobody can tell whether the app heeds it. */
   readonly isSure: boolean;
   readonly obs: ObsStream;
-  /** For how long viewers still get the delayed rest of what was on air. */
-  readonly restMs: number;
-  /** Whether a stream delay is set, so that the app keeps pictures for later. */
-  readonly isDelayed: boolean;
+  /** For how long viewers may still see what has gone off air. */
+  readonly seenMs: number;
+  /** For how long the app may still take new pictures of it. With a stream delay, viewers see them later. */
+  readonly recordedMs: number;
 }
-
-/** How long viewers may still see what has gone off air. Both processes of the app can hang in that time. */
-const OFF_AIR_MS = 4000 + 2 * HANG_MS;
-/** How long the media process may take to learn of a Stop. */
-export const HEARD_MS = 2 * HANG_MS;
 
 /** What was on air may still reach viewers for a while. */
 interface Rest extends OnAir {
@@ -101,15 +101,14 @@ export const BEGINNING: Evening = { now: [NOTHING], rests: [] };
 
 const isSame = (one: OnAir, other: OnAir) => one.goLive === other.goLive && one.obs === other.obs;
 
-export function after(evening: Evening, { what, at, isSure, obs, restMs, isDelayed }: Happened): Evening {
+export function after(evening: Evening, { what, at, isSure, obs, seenMs, recordedMs }: Happened): Evening {
   const rule: Rule = RULES[what];
   const outcomes = evening.now.flatMap((before) => rule(before, obs));
   const all = isSure && outcomes.length > 0 ? outcomes : [...evening.now, ...outcomes];
   const now = all.filter((each, index) => all.findIndex((other) => isSame(each, other)) === index);
   const ended = evening.now.filter((before) => !now.some((each) => isSame(each, before)));
-  const seenUntil = at + OFF_AIR_MS + restMs;
-  const recordedUntil = at + (isDelayed ? HEARD_MS : OFF_AIR_MS);
-  const rests = [...evening.rests, ...ended.map((each) => ({ ...each, seenUntil, recordedUntil }))];
+  const until = { seenUntil: at + seenMs, recordedUntil: at + recordedMs };
+  const rests = [...evening.rests, ...ended.map((each) => ({ ...each, ...until }))];
   return { now, rests: rests.filter((rest) => rest.seenUntil >= at) };
 }
 
@@ -125,9 +124,8 @@ export const mayRecord = ({ now, rests }: Evening, source: Origin, at: number): 
 /** Whether a broadcast is certainly on: viewers must see a source that sends. */
 export const isDue = ({ now }: Evening): boolean => now.every(({ goLive, obs }) => goLive || obs);
 
-/** Nothing goes off air while the PC sleeps. After a long sleep, viewers no longer get what a delay still held. */
-export function afterSleep({ now, rests }: Evening, ms: number, isLong: boolean, at: number): Evening {
-  const latest = isLong ? at + OFF_AIR_MS : Infinity;
+/** Nothing goes off air while the PC sleeps. Afterwards, viewers see the rests until the time `latest` at most. */
+export function afterSleep({ now, rests }: Evening, ms: number, latest: number): Evening {
   const prolong = ({ seenUntil, recordedUntil, ...rest }: Rest) => ({
     ...rest,
     seenUntil: Math.min(seenUntil + ms, latest),
