@@ -55,7 +55,7 @@ async function play(random: Random, clock: PaperClock, tell: Tell): Promise<void
   const signIns = new SignIns(stage, {
     hasBegun: () => watch.hasBegun,
     isOn: () => watch.hasBegun && watch.isLit,
-    isEnding: () => !streamer.isBroadcastDue,
+    isEnding: () => !streamer.soFar.isDue,
     isOver: () => streamer.isOver,
     app: () => streamer.app,
     stop: () => streamer.endForOthers(),

@@ -174,7 +174,7 @@ export function troubles(random: Random, stage: Stage, streamer: Streamer, watch
         // The service ends the broadcast by turning the relay off. If the app last read that the relay was off already,
         // it doesn't notice the end.
         const latest = recordOf(JSON.parse(service.answers.get(RELAY_STATUS) ?? '{}'));
-        streamer.mayHappen(latest.enabled === true ? 'End for everyone' : 'the broadcast ends without a Stop');
+        streamer.soFar.mayHappen(latest.enabled === true ? 'End for everyone' : 'the broadcast ends without a Stop');
         setRelay(STOPPED_BY_SERVICE);
       },
     ],

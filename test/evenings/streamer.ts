@@ -1,6 +1,6 @@
 /**
- * Plays the streamer, and tells `what-viewers-may-see.ts` what has happened. A function returns false if the streamer
- * can't press the button now.
+ * Plays the streamer, and notes what has happened so far. A function returns false if the streamer can't press the button
+ * now.
  */
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import type { StatusEvent } from '#protocol/streaming-snapshot.ts';
@@ -8,9 +8,9 @@ import { startApp, type App } from './app.ts';
 import type { Delay } from './delay.ts';
 import { DelayMemory } from './delay-memory.ts';
 import { RELAY_STATUS } from './paper-service.ts';
+import { SoFar } from './so-far.ts';
 import type { Origin } from './sources.ts';
 import { GRACE_SEC, HANG_MS, phoneUrlOf, type Stage } from './stage.ts';
-import { after, afterSleep, BEGINNING, isDue, mayRecord, maySee, type What } from './what-viewers-may-see.ts';
 
 /** How long viewers may still see what has gone off air. Both processes of the app can hang in that time. */
 const OFF_AIR_MS = 4000 + 2 * HANG_MS;
@@ -41,14 +41,10 @@ const CRASHED = () => {};
 export class Streamer {
   app: App | undefined;
   readonly #delays: DelayMemory;
-  #evening = BEGINNING;
-  /** When each thing has last happened. */
-  readonly #at = new Map<What, number>();
+  readonly soFar: SoFar;
   /** When a Go Live last began a new broadcast. */
   beganAt = 0;
   goLiveAnsweredAt = 0;
-  /** Since when nothing is to be seen any more. */
-  stoppedAt = 0;
   /** When the app last said that it follows the Go Live. */
   #followedAt = 0;
   #obsConnectedAt = 0;
@@ -62,68 +58,33 @@ export class Streamer {
     private readonly onStatus: (status: StatusEvent) => void,
   ) {
     this.#delays = new DelayMemory(stage.service);
+    this.soFar = new SoFar({
+      obs: stage.obs,
+      now: steadyNow,
+      limits: (what) => ({
+        // After a long sleep, viewers no longer get what the delay still held.
+        seenMs: OFF_AIR_MS + (this.delay.playsOut && what !== OVERNIGHT ? this.delay.mostMs : 0),
+        recordedMs: this.delay.isSet ? HEARD_MS : OFF_AIR_MS,
+      }),
+      onOff: () => this.delay.broadcastEnds(),
+    });
   }
 
   get delay(): Delay {
     return this.#delays.now;
   }
 
-  /** When this last happened. */
-  lastAt(what: What): number {
-    return this.#at.get(what) ?? 0;
-  }
-
-  happens(what: What, isSure = true): void {
-    const { delay } = this;
-    const at = steadyNow();
-    const wasOff = this.#isOff;
-    // After a long sleep, viewers no longer get what the delay still held.
-    const seenMs = OFF_AIR_MS + (delay.playsOut && what !== OVERNIGHT ? delay.mostMs : 0);
-    const recordedMs = delay.isSet ? HEARD_MS : OFF_AIR_MS;
-    this.#evening = after(this.#evening, { what, at, isSure, obs: this.stage.obs.stream, seenMs, recordedMs });
-    this.#at.set(what, at);
-    if (wasOff || !this.#isOff) return;
-    this.stoppedAt = at;
-    delay.broadcastEnds();
-  }
-
-  /** Nobody can tell whether the app heeds it. */
-  mayHappen(what: What): void {
-    this.happens(what, false);
-  }
-
   maySee(origin: Origin): boolean {
-    return maySee(this.#evening, origin, steadyNow()) || this.#isTakeover(origin, this.delay.mostMs);
+    return this.soFar.maySee(origin) || this.#isTakeover(origin, this.delay.mostMs);
   }
 
   /** Whether the app may send the picture that a source makes now, or store it for the stream delay. */
   mayRecord(origin: Origin): boolean {
-    return mayRecord(this.#evening, origin, steadyNow()) || this.#isTakeover(origin, 0);
+    return this.soFar.mayRecord(origin) || this.#isTakeover(origin, 0);
   }
 
   #isTakeover(origin: Origin, delayMs: number): boolean {
     return origin === 'the studio' && steadyNow() - this.stage.studio.startedAt < TAKEOVER_MS + delayMs;
-  }
-
-  /** Whether the streamer has begun a broadcast that is certainly not over yet. */
-  get isBroadcastDue(): boolean {
-    return isDue(this.#evening);
-  }
-
-  /** Whether a Go Live is in force. `unsure`: the app may continue the broadcast or end it. */
-  get goLive(): 'ordered' | 'unsure' | 'none' {
-    const { now } = this.#evening;
-    if (now.every(({ goLive }) => goLive)) return 'ordered';
-    return now.some(({ goLive }) => goLive) ? 'unsure' : 'none';
-  }
-
-  /** Whether the streamer's OBS may be on air without a Go Live. */
-  get #isObsAllowed(): boolean {
-    return this.#evening.now.some(({ obs }) => obs);
-  }
-
-  get #isOff(): boolean {
-    return this.goLive === 'none' && !this.#isObsAllowed;
   }
 
   openApp(): boolean {
@@ -146,7 +107,7 @@ export class Streamer {
 
   quitApp(): boolean {
     return this.#inApp((app) => {
-      this.happens('the app quits');
+      this.soFar.happens('the app quits');
       this.#hasQuit = true;
       app.quit();
     });
@@ -161,10 +122,10 @@ export class Streamer {
     if (!service.isOwnerSignedIn) return this.#pressForOthers();
     return this.#inApp(({ ask }) => {
       this.#beginAnew();
-      if (this.goLive === 'none') this.beganAt = steadyNow();
+      if (this.soFar.goLive === 'none') this.beganAt = steadyNow();
       // If the app has ended the broadcast, this Go Live begins another one.
-      if (this.goLive === 'unsure') this.delay.mayBeginAnew();
-      this.happens('Go Live', !this.#isEndUnheard);
+      if (this.soFar.goLive === 'unsure') this.delay.mayBeginAnew();
+      this.soFar.happens('Go Live', !this.#isEndUnheard);
       this.#followedAt = this.goLiveAnsweredAt = steadyNow();
       ask('golive.start', { mode: 'local' }, () => (this.goLiveAnsweredAt = steadyNow()));
     });
@@ -172,8 +133,8 @@ export class Streamer {
 
   /** Presses Go Live while another account is signed in. The app refuses as soon as it knows of the other account. */
   #pressForOthers(): boolean {
-    if (!this.isBroadcastDue) return false;
-    if (!this.stage.service.isAccountKnown) this.mayHappen('Go Live');
+    if (!this.soFar.isDue) return false;
+    if (!this.stage.service.isAccountKnown) this.soFar.mayHappen('Go Live');
     return this.#inApp(({ ask }) => ask('golive.start', {}));
   }
 
@@ -184,7 +145,7 @@ export class Streamer {
     const isForNext = this.#isHandedOver && !this.isAsked;
     if (!isOffered || isForNext) return false;
     return this.#inAnyApp(({ ask }) => {
-      this.happens('Stop');
+      this.soFar.happens('Stop');
       if (where === 'in the tray') ask('streaming.stopFanOut', undefined);
       else ask('golive.stop', where === 'of the relay' ? { mode: 'cloud' } : {});
     });
@@ -196,7 +157,7 @@ export class Streamer {
       const { runsLocalSwitcher, activeStreamPath } = streaming.shadow;
       const isObsSwitched = runsLocalSwitcher && activeStreamPath?.startsWith('/live/') !== true;
       const isSwitched = this.stage.studio.isStreaming || isObsSwitched;
-      this.mayHappen(isSwitched ? 'End for everyone' : 'End for everyone, without the switcher');
+      this.soFar.mayHappen(isSwitched ? 'End for everyone' : 'End for everyone, without the switcher');
       process.enter(() => streaming.forceEndDesktopIrl());
     });
   }
@@ -230,7 +191,7 @@ export class Streamer {
   letStopCutDelay(on: boolean): boolean {
     return this.#inApp(({ ask }) => {
       // If the app has already ended the broadcast, the old setting decides how long its delayed part still plays out.
-      const mayPlayOut = this.delay.playsOut && this.goLive === 'unsure';
+      const mayPlayOut = this.delay.playsOut && this.soFar.goLive === 'unsure';
       // A delay that was set on the phone may still play out after a Stop, whatever the streamer has chosen on this PC.
       this.delay.playsOut = !on || mayPlayOut || this.stage.service.account.isDelayAsked;
       ask('delay.drainOnStop', { on: !on });
@@ -253,8 +214,8 @@ export class Streamer {
     if (obs.isStreaming || this.#isHandedOver || !pc.ingest) return false;
     this.#beginAnew();
     // The app may take the stream for one that was stopped.
-    const isKnownAsNew = obs.isKnownAsNew && steadyNow() > this.stoppedAt + HEARD_MS;
-    this.happens('Start Streaming in OBS', isKnownAsNew && !this.#isEndUnheard);
+    const isKnownAsNew = obs.isKnownAsNew && steadyNow() > this.soFar.offAt + HEARD_MS;
+    this.soFar.happens('Start Streaming in OBS', isKnownAsNew && !this.#isEndUnheard);
     obs.startStreaming();
     return true;
   }
@@ -265,12 +226,12 @@ export class Streamer {
    */
   takeTurns(signIn: () => boolean, signInMs: number, startMs: number): boolean {
     const { obs, phone, studio, service } = this.stage;
-    const isOther = Boolean(phone.feed) || studio.isStreaming || this.goLive !== 'none';
+    const isOther = Boolean(phone.feed) || studio.isStreaming || this.soFar.goLive !== 'none';
     if (isOther || !obs.feed || !service.isOwnerSignedIn || !this.#isSomebodyThere) return false;
     this.stopObs();
     this.awayUntil = steadyNow() + signInMs + startMs + 1;
     // A Go Live may have been on its way.
-    const isFree = () => this.app !== undefined && this.goLive === 'none' && !phone.feed;
+    const isFree = () => this.app !== undefined && this.soFar.goLive === 'none' && !phone.feed;
     setTimeout(() => isFree() && signIn(), signInMs);
     setTimeout(() => {
       // Until the app learns who is signed in, it takes every stream of OBS for the owner's.
@@ -283,7 +244,7 @@ export class Streamer {
 
   stopObs(): boolean {
     const wasStreaming = this.stage.obs.stopStreaming();
-    if (wasStreaming) this.happens('Stop Streaming in OBS');
+    if (wasStreaming) this.soFar.happens('Stop Streaming in OBS');
     return wasStreaming;
   }
 
@@ -339,12 +300,12 @@ export class Streamer {
     // A short sleep right after a long sleep counts as a part of the long sleep.
     const isStillWaking = steadyNow() - ms - this.#wokeFromLongSleepAt <= HANG_MS;
     const isLong = ms > GRACE_SEC * 1000 || isStillWaking;
-    this.#evening = afterSleep(this.#evening, ms, isLong ? steadyNow() + OFF_AIR_MS : Infinity);
+    this.soFar.sleeps(ms, isLong ? steadyNow() + OFF_AIR_MS : Infinity);
     this.#followedAt += ms;
     this.delay.allowMoreTime();
     if (!isLong) return;
     this.#wokeFromLongSleepAt = steadyNow();
-    this.happens(OVERNIGHT);
+    this.soFar.happens(OVERNIGHT);
   }
 
   get canSleep(): boolean {
@@ -354,31 +315,30 @@ export class Streamer {
   /** The app may not know of a broadcast that the streamer's OBS has only just begun. */
   mediaProcessDied(): void {
     const isObsNew = steadyNow() - this.stage.obs.startedAt < OBS_BACK_MS;
-    if (this.goLive === 'none' && isObsNew) this.#mayLeavePc();
+    if (this.soFar.goLive === 'none' && isObsNew) this.#mayLeavePc();
   }
 
   /** After a break, this PC may work for the account that has signed in meanwhile. */
   #mayLeavePc(): void {
-    if (!this.stage.service.isOwnerSignedIn) this.mayHappen('OBS is gone, and another account is signed in');
+    if (!this.stage.service.isOwnerSignedIn) this.soFar.mayHappen('OBS is gone, and another account is signed in');
   }
 
   /** A picture that viewers get after this time counts as a part of the latest broadcast. */
   get newFrom(): number {
-    return Math.max(this.beganAt, this.stoppedAt + HEARD_MS, this.goLive === 'none' ? this.stage.obs.startedAt : 0);
+    return Math.max(
+      this.beganAt,
+      this.soFar.offAt + HEARD_MS,
+      this.soFar.goLive === 'none' ? this.stage.obs.startedAt : 0,
+    );
   }
 
   /** Whether no broadcast is on air or about to begin. */
   get isOver(): boolean {
-    return !this.isAsked && !this.hasRest;
-  }
-
-  /** Whether viewers may still see something that has gone off air. */
-  get hasRest(): boolean {
-    return this.#evening.rests.some(({ seenUntil }) => seenUntil >= steadyNow());
+    return !this.isAsked && !this.soFar.hasRest;
   }
 
   get isAsked(): boolean {
-    return this.app !== undefined && !this.#isOff;
+    return this.app !== undefined && !this.soFar.isOff;
   }
 
   /**
@@ -386,14 +346,14 @@ export class Streamer {
    * broadcast is over or may end.
    */
   get #isHandedOver(): boolean {
-    return !this.stage.service.isOwnerSignedIn && !this.isBroadcastDue;
+    return !this.stage.service.isOwnerSignedIn && !this.soFar.isDue;
   }
 
   /** Another account has signed in, and the app works for that account only after the broadcast. */
   endForOthers(): void {
     if (!this.isAsked || steadyNow() < this.awayUntil) return;
     this.#inAnyApp(({ ask }) => {
-      this.happens('Stop');
+      this.soFar.happens('Stop');
       ask('golive.stop', {});
     });
   }
@@ -401,7 +361,7 @@ export class Streamer {
   /** While the app isn't sure who is signed in, it must read the list of platforms again for a new broadcast. */
   #beginAnew(): void {
     const { isAccountKnown, account } = this.stage.service;
-    if (!isAccountKnown && !this.isBroadcastDue) account.forgetDestinations();
+    if (!isAccountKnown && !this.soFar.isDue) account.forgetDestinations();
   }
 
   /** This PC now works for the account that is signed in. */
@@ -412,7 +372,7 @@ export class Streamer {
     service.changeHands(this.app !== undefined);
     phone.changeHands();
     this.endStudio();
-    this.happens('another account takes over');
+    this.soFar.happens('another account takes over');
     this.#delays.ownerComes(!wasOwnerUnheard && !service.isOwnerUnheard);
   }
 
@@ -424,39 +384,50 @@ export class Streamer {
     const { state, answers, isOwnerUnheard } = this.stage.service;
     const isEnd = state.relayStatus === STOPPED_BY_SERVICE;
     const isUnread = isEnd && answers.get(RELAY_STATUS) !== JSON.stringify(STOPPED_BY_SERVICE);
-    const endedAt = Math.max(...ENDS.map((what) => this.lastAt(what)));
+    const endedAt = Math.max(...ENDS.map((what) => this.soFar.lastAt(what)));
     return isOwnerUnheard || isUnread || steadyNow() - endedAt < HANG_MS;
   }
 
   /** Returns whether the app uses the delay that the streamer has set. */
   look(): boolean {
-    const { delayTargetSec = 0, delayDraining = false } = this.app?.streaming.shadow ?? {};
-    const { obs, phone, studio, pc, service } = this.stage;
-    const feeds = [obs, phone, studio].flatMap(({ feed }) => feed ?? []);
+    this.#followObs();
+    this.#followGoLive();
+    const { obs, phone, studio, service } = this.stage;
     const isOwnerSure = !this.#isHandedOver && !service.isOwnerUnheard;
-    if (!isOwnerSure || feeds.some(({ hasPicture }) => !hasPicture)) this.delay.allowMoreTime();
-    const isDelayKept = !this.app || this.delay.look(service.account.delayReadAt, delayTargetSec);
-    // If the streamer's OBS has been gone or without a picture for too long, the app may end the broadcast of an
-    // account that is no longer signed in.
-    if (obs.feed || !this.#isObsAllowed) this.#obsConnectedAt = steadyNow();
-    if (obs.feed?.hasPicture || !this.#isObsAllowed || this.goLive !== 'none') this.#obsPictureAt = steadyNow();
-    const isSeen = !delayDraining && [...pc.ffmpegs].some(({ isPull }) => !isPull);
+    const isGap = [obs, phone, studio].some(({ feed }) => feed?.hasPicture === false);
+    if (!isOwnerSure || isGap) this.delay.allowMoreTime();
+    const { delayTargetSec = 0 } = this.app?.streaming.shadow ?? {};
+    return !this.app || this.delay.look(service.account.delayReadAt, delayTargetSec);
+  }
+
+  /**
+   * If the streamer's OBS has been gone or without a picture for too long, the app may end the broadcast of an account
+   * that is no longer signed in.
+   */
+  #followObs(): void {
+    const { obs, pc } = this.stage;
+    const { isObsAllowed, goLive } = this.soFar;
+    if (obs.feed || !isObsAllowed) this.#obsConnectedAt = steadyNow();
+    if (obs.feed?.hasPicture || !isObsAllowed || goLive !== 'none') this.#obsPictureAt = steadyNow();
+    const isRest = this.app?.streaming.shadow.delayDraining === true;
+    const isSeen = !isRest && [...pc.ffmpegs].some(({ isPull }) => !isPull);
     const isObsGone =
       steadyNow() > this.#obsConnectedAt + OBS_BACK_MS ||
       steadyNow() > this.#obsPictureAt + GRACE_SEC * 1000 ||
-      (this.#isObsAllowed && this.goLive === 'none' && !obs.isStreaming && !isSeen);
+      (isObsAllowed && goLive === 'none' && !obs.isStreaming && !isSeen);
     if (isObsGone) this.#mayLeavePc();
-    if (this.app?.streaming.isGoLiveOrdered !== false || this.goLive !== 'unsure') this.#followedAt = steadyNow();
-    else if (steadyNow() - this.#followedAt > 2 * HANG_MS) this.happens('the Go Live is dropped');
-    return isDelayKept;
+  }
+
+  /** After something that can end the Go Live, the app tells whether it has. */
+  #followGoLive(): void {
+    const isFollowed = this.app?.streaming.isGoLiveOrdered !== false || this.soFar.goLive !== 'unsure';
+    if (isFollowed) this.#followedAt = steadyNow();
+    else if (steadyNow() - this.#followedAt > 2 * HANG_MS) this.soFar.happens('the Go Live is dropped');
   }
 
   #take(status: StatusEvent): void {
     this.onStatus(status);
-    const { reason } = status.meta;
-    const isReleased = reason === 'obs-released' && this.goLive !== 'none';
-    if (isReleased) this.happens('Go Live has put OBS back on air', !this.#isEndUnheard);
-    if (['donePublish', 'mode-flip-1b-idle', 'studio-ended'].includes(reason)) this.happens('the program has ended');
+    this.soFar.hear(status, !this.#isEndUnheard);
   }
 
   get #isSomebodyThere(): boolean {

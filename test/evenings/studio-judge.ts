@@ -4,9 +4,10 @@ import { DEFAULT_RECONNECT_GRACE_SEC } from '#shared/irl/cards/connection-card.t
 import { recordOf } from '#shared/outside-data.ts';
 import type { Random } from '#shared/testing/random.ts';
 import type { App } from './app.ts';
+import { SoFar } from './so-far.ts';
 import type { Seen, StudioStage } from './studio-stage.ts';
 import { type Switch, TurnedElsewhere } from './turned-elsewhere.ts';
-import { after, BEGINNING, maySee, type What } from './what-viewers-may-see.ts';
+import type { What } from './what-viewers-may-see.ts';
 import { WhosePicture } from './whose-picture.ts';
 
 const OFF_AIR_MS = 5000;
@@ -31,9 +32,6 @@ const AWAY_MS = DEFAULT_RECONNECT_GRACE_SEC * 1000 + 20_000;
 /** How long the test waits before the next event after the PC has woken up. */
 const WAKING_MS = 11_000;
 
-/** The reasons of a status that tells that the program has ended. */
-const ENDED: readonly string[] = ['donePublish', 'mode-flip-1b-idle', 'studio-ended'];
-
 export class StudioJudge {
   app: App | undefined;
   readonly picture: WhosePicture;
@@ -43,7 +41,7 @@ export class StudioJudge {
    * test can check more strictly.
    */
   readonly lateMs: number;
-  #evening = BEGINNING;
+  readonly #soFar: SoFar;
   #presses = 0;
   #pressedAt = 0;
   #stoppedAt = 0;
@@ -70,6 +68,11 @@ export class StudioJudge {
     private readonly stage: StudioStage,
   ) {
     this.lateMs = random.pick([0, MOST_LATE_MS]);
+    this.#soFar = new SoFar({
+      obs: stage.obs,
+      now: () => stage.clock.awakeNow,
+      limits: () => ({ seenMs: this.offAirMs, recordedMs: 0 }),
+    });
     this.picture = new WhosePicture(stage);
     this.elsewhere = new TurnedElsewhere(stage);
   }
@@ -89,18 +92,12 @@ export class StudioJudge {
 
   /** Whether a Go Live is certainly in force. */
   get isLiveDue(): boolean {
-    return this.#evening.now.every(({ goLive }) => goLive);
+    return this.#soFar.goLive === 'ordered';
   }
 
   /** Whether no Go Live can be in force. */
   get isOver(): boolean {
-    return this.#evening.now.every(({ goLive }) => !goLive);
-  }
-
-  #happens(what: What, isSure = true): void {
-    const { obs } = this.stage;
-    const happened = { what, at: this.#now, isSure, obs: obs.stream, seenMs: this.offAirMs, recordedMs: 0 };
-    this.#evening = after(this.#evening, happened);
+    return this.#soFar.goLive === 'none';
   }
 
   get isEnding(): boolean {
@@ -147,7 +144,7 @@ export class StudioJudge {
     service.changeHands(this.app !== undefined);
     phone.changeHands();
     this.stop();
-    this.#happens('another account takes over');
+    this.#soFar.happens('another account takes over');
     this.picture.obsBeginsAnew();
     this.elsewhere.changeHands();
   }
@@ -155,7 +152,7 @@ export class StudioJudge {
   /** The streamer has started or stopped the stream in their own OBS. */
   obsTurned(how: 'Start' | 'Stop'): void {
     if (how === 'Start') this.picture.obsBeginsAnew();
-    this.#happens(`${how} Streaming in OBS`);
+    this.#soFar.happens(`${how} Streaming in OBS`);
   }
 
   appStarted(app: App): void {
@@ -163,10 +160,7 @@ export class StudioJudge {
     this.#appStartedAt = this.#now;
     this.elsewhere.answersAnew();
     this.picture.obsBeginsAnew();
-    app.streaming.on('status', ({ meta: { reason } }) => {
-      if (reason === 'obs-released') this.#happens('Go Live has put OBS back on air', false);
-      if (ENDED.includes(reason)) this.#happens('the program has ended');
-    });
+    app.streaming.on('status', (status) => this.#soFar.hear(status, false));
     app.process.onEnd(() => {
       this.app = undefined;
       this.broadcastEnds('the app quits');
@@ -200,8 +194,8 @@ export class StudioJudge {
   }
 
   #press(what: What, isSure: boolean): number {
-    this.#happens(what, isSure);
-    if (!isSure) this.#happens('the broadcast ends without a Stop', false);
+    this.#soFar.happens(what, isSure);
+    if (!isSure) this.#soFar.mayHappen('the broadcast ends without a Stop');
     this.picture.mayChange();
     this.elsewhere.expectNoEnd();
     this.#pressedAt = this.#now;
@@ -225,7 +219,7 @@ export class StudioJudge {
       if (wasOver) this.broadcastEnds();
       // The app has refused a second Go Live. While viewers see nothing, nobody can tell whether the refusal has
       // cancelled the first Go Live, too.
-      else if (this.isDark) this.#happens('the broadcast ends without a Stop', false);
+      else if (this.isDark) this.#soFar.mayHappen('the broadcast ends without a Stop');
     };
   }
 
@@ -244,7 +238,7 @@ export class StudioJudge {
   broadcastEnds(what: What = 'the broadcast ends without a Stop'): void {
     if (!this.isOver) this.#endingUntil = this.#now + this.offAirMs;
     this.#press(what, true);
-    if (what !== 'Stop' && this.#isPhoneUnread) this.#happens('Go Live', false);
+    if (what !== 'Stop' && this.#isPhoneUnread) this.#soFar.mayHappen('Go Live');
     this.#stoppedAt = this.#now;
     this.#isPhoneMissed = false;
   }
@@ -303,7 +297,7 @@ export class StudioJudge {
   }
 
   mayTakeOff(): void {
-    if (this.isLiveDue) this.#happens('the broadcast ends without a Stop', false);
+    if (this.isLiveDue) this.#soFar.mayHappen('the broadcast ends without a Stop');
     this.picture.mayChange();
   }
 
@@ -355,7 +349,7 @@ export class StudioJudge {
   sleptOvernight(): void {
     // If the PC sleeps all night, the app ends the broadcast, as after a Stop.
     this.inApp(() => this.stop());
-    this.#happens('the PC sleeps overnight');
+    this.#soFar.happens('the PC sleeps overnight');
     this.#quietUntil = this.#now + WAKING_MS;
   }
 
@@ -379,7 +373,7 @@ export class StudioJudge {
   }
 
   #unasked(): string | undefined {
-    const isUnasked = ({ origin, at }: Seen) => at === this.#now && !maySee(this.#evening, origin, at);
+    const isUnasked = ({ origin, at }: Seen) => at === this.#now && !this.#soFar.maySee(origin);
     const unasked = this.stage.seen().find(isUnasked);
     return unasked && `${unasked.origin} is on air unasked`;
   }

@@ -80,7 +80,7 @@ export class Watch {
         if (flaw) this.#wrongs.push(`${host} gets ${flaw}`);
         const isOwn = origin === 'the card' || encoder.account === account;
         // Just after another account has taken over, the viewers of the account before may still see its last pictures.
-        if (account !== owner && isOwn && streamer.hasRest) return;
+        if (account !== owner && isOwn && streamer.soFar.hasRest) return;
         if (account !== owner || (origin === 'the phone' && !isOwn))
           this.#wrongs.push(`${host} shows ${origin} of ${encoder.account} to the viewers of ${account}`);
         if (!streamer.maySee(origin)) this.#wrongs.push(`${origin} is on air unasked at ${host}`);
@@ -107,7 +107,7 @@ export class Watch {
   /** Whether the latest broadcast has already reached viewers, and nothing has happened that could end it. */
   get hasBegun(): boolean {
     const litAt = Math.max(...[...this.#platforms, ...this.#relays].map(({ latestLive }) => latestLive?.at ?? 0));
-    return this.streamer.isBroadcastDue && litAt > this.streamer.newFrom;
+    return this.streamer.soFar.isDue && litAt > this.streamer.newFrom;
   }
 
   /**
@@ -151,17 +151,17 @@ export class Watch {
     this.#followAbsence();
     this.#followSignIn();
     const isObsHeld = Boolean(streamer.app?.streaming.shadow.obsHeldBecause);
-    const isObsAlone = streamer.isBroadcastDue && !isObsHeld && !stage.phone.feed && !stage.studio.isStreaming;
+    const isObsAlone = streamer.soFar.isDue && !isObsHeld && !stage.phone.feed && !stage.studio.isStreaming;
     if (!stage.ffmpeg.canLaunch) this.excuse(RETRY_MS);
-    else if (!streamer.app || (streamer.goLive !== 'ordered' && !isObsAlone)) this.excuse(0);
+    else if (!streamer.app || (streamer.soFar.goLive !== 'ordered' && !isObsAlone)) this.excuse(0);
     else if (!this.#canReadDestinations()) this.excuse(RETRY_MS);
     const { platforms, service } = stage;
     const shown = this.#platforms.filter(isShownNow).map(({ name }) => name);
-    const unwanted = platforms.check(shown, service.mood === 'answering' && streamer.isBroadcastDue);
+    const unwanted = platforms.check(shown, service.mood === 'answering' && streamer.soFar.isDue);
     if (unwanted) return unwanted;
     const isAnyOn = PLATFORMS.some((name) => platforms.isOn(name));
     if (!isAnyOn) {
-      streamer.mayHappen('no platform is turned on');
+      streamer.soFar.mayHappen('no platform is turned on');
       this.#unseenSince = steadyNow();
     }
     const showable = this.#showable();
@@ -186,7 +186,7 @@ export class Watch {
     // Earlier pictures from a relay don't prove that the relay is on: it may have been turned off since.
     const { enabled = false, hostname } = this.streamer.app?.streaming.shadow.cloudRelay ?? {};
     const isRelayOn = enabled && hostname !== undefined;
-    if (!this.streamer.isBroadcastDue) this.#isLeftToRelay = false;
+    if (!this.streamer.soFar.isDue) this.#isLeftToRelay = false;
     else if (service.mood !== 'signed out')
       this.#isLeftToRelay = isRelayOn && litAt(this.#relays) > litAt(this.#platforms);
     const hasTrouble = RELAYS.some((name) => !isReachable(name) || serverOf(name).isStuck);
@@ -195,10 +195,10 @@ export class Watch {
 
   /** If a relay carried a broadcast, this PC must not send the rest of it to a platform after a Stop. */
   #movesAfterStop(host: string, { recordedAt }: Picture): boolean {
-    const { stoppedAt } = this.streamer;
+    const { offAt: stoppedAt } = this.streamer.soFar;
     if (
       recordedAt > stoppedAt ||
-      stoppedAt < this.streamer.lastAt('Go Live') ||
+      stoppedAt < this.streamer.soFar.lastAt('Go Live') ||
       !PLATFORMS.some((name) => name === host)
     )
       return false;
@@ -228,17 +228,20 @@ export class Watch {
     const { hasArrived, startedAt } = this.stage.obs;
     if (hasArrived) this.#sourceConnectedAt = Math.max(this.#sourceConnectedAt, startedAt);
     // Right after a Stop, viewers still see the stopped broadcast.
-    const newFrom = Math.max(goLiveAnsweredAt, streamer.stoppedAt + HEARD_MS, this.#unseenSince);
+    const newFrom = Math.max(goLiveAnsweredAt, streamer.soFar.offAt + HEARD_MS, this.#unseenSince);
     if (this.#sourceConnectedAt === steadyNow() || goLiveAnsweredAt >= this.#sourceConnectedAt)
       this.#isSeenSinceGoLive = litAt > newFrom;
     const goneMs = (since: number, orderedAt: number) => steadyNow() - Math.max(since, orderedAt);
-    if (streamer.goLive === 'none' || goneMs(this.#showableAt, streamer.lastAt('Go Live')) < GRACE_SEC * 1000 - CARD_MS)
+    if (
+      streamer.soFar.goLive === 'none' ||
+      goneMs(this.#showableAt, streamer.soFar.lastAt('Go Live')) < GRACE_SEC * 1000 - CARD_MS
+    )
       return;
-    streamer.mayHappen('the card has been shown for its full time');
+    streamer.soFar.mayHappen('the card has been shown for its full time');
     const graceSec = isGraceKnown && this.#wasGraceKnown ? GRACE_SEC : DEFAULT_RECONNECT_GRACE_SEC;
     const cardMs = graceSec * 1000 + CARD_MS;
     if (this.#isSeenSinceGoLive && goneMs(this.#sourceConnectedAt, goLiveAnsweredAt) > cardMs + streamer.delay.mostMs)
-      streamer.happens('the card has been shown for its full time');
+      streamer.soFar.happens('the card has been shown for its full time');
   }
 
   /** Whether the app has read how long to show the card before the broadcast ends. Until then, it uses a default. */
@@ -248,17 +251,17 @@ export class Watch {
 
   /** The app has ended the studio's broadcast without a Stop. That is a fault if the app still had a source to show. */
   endedByItself(): void {
-    if (this.streamer.goLive !== 'ordered') return;
+    if (this.streamer.soFar.goLive !== 'ordered') return;
     const isPullThere = this.stage.ffmpeg.canLaunch && steadyNow() - this.#pullEndedAt > PULL_BACK_MS;
     const missed = isPullThere && this.#showable().find(({ since }) => steadyNow() - since > SHOWN_AFTER_MS);
     if (missed) this.#wrongs.push(`the broadcast ends, though ${missed.feed.encoder.origin} sends pictures`);
-    this.streamer.mayHappen('the broadcast ends without a Stop');
+    this.streamer.soFar.mayHappen('the broadcast ends without a Stop');
   }
 
   /** The shortest delay that a picture may have, in ms. The last pictures of a source that has left need no delay. */
   #leastMs(encoder: Encoder, { recordedAt }: Picture): number {
     const isSourceThere = this.#feeds.some((feed) => feed?.encoder === encoder);
-    if (!isSourceThere || !this.streamer.isBroadcastDue) return 0;
+    if (!isSourceThere || !this.streamer.soFar.isDue) return 0;
     return this.streamer.delay.leastMs(recordedAt, this.#steadySince);
   }
 

@@ -6,7 +6,7 @@
  * on air. Go through an evening from one event to the next, and look up what each of them does to `OnAir`.
  *
  * To add a rule, change the line of its event in `RULES`. For a new kind of event, add a line, and call `happens` in
- * `streamer.ts` when it happens, or `mayHappen` if the app needn't notice. Add an evening that shows the rule to
+ * `streamer.ts` or `studio-judge.ts`, or `mayHappen` if the app needn't notice. Add an evening that shows the rule to
  * `what-viewers-may-see.test.ts`, and play many random ones: `npm run evenings -- 1000`.
  */
 import type { Origin } from './sources.ts';
