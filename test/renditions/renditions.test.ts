@@ -25,10 +25,10 @@ async function canSendHevc(): Promise<boolean> {
 
 test('two platforms share a smaller copy of the picture, and get it again if its encoder is killed', async () => {
   const processes = watchProcesses();
-  const encoders = () => processes().filter((process) => process.includes('scale=1920:1080'));
+  const encoders = () => processes().filter((process) => process.includes('scale=640:360'));
   const plane = await startMediaPlane({ recordTo: temporaryFolder() });
-  setWishes(plane, [{ resolution: '1920x1080' }, { resolution: '1920x1080' }]);
-  const picture = publishTestPicture(plane.ingestUrl, { size: '2560x1440', fps: 15 });
+  setWishes(plane, [{ resolution: '640x360' }, { resolution: '640x360' }]);
+  const picture = publishTestPicture(plane.ingestUrl, { size: '1280x720' });
   await eventually(() => plane.sinks.every((sink) => sink.isReceiving), { timeoutMs: 20_000 });
   expect(encoders()).toHaveLength(1);
   expect((await plane.streaming.snapshot()).destinations).toHaveLength(3);
@@ -51,9 +51,9 @@ test('two platforms share a smaller copy of the picture, and get it again if its
     }),
   );
   expect(sizes).toEqual([
-    [2, 1920, 1080],
-    [2, 1920, 1080],
-    [1, 2560, 1440],
+    [2, 640, 360],
+    [2, 640, 360],
+    [1, 1280, 720],
   ]);
   await eventually(() => expect(encoders()).toEqual([]));
 });
