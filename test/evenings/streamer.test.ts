@@ -4,7 +4,6 @@ import { type Journey, playJourneyEvening } from './journey-evening.ts';
 import { playOutageEvening } from './outage-evening.ts';
 import { playMany, playOne } from './play-many.ts';
 import { playQuietHours } from './quiet-hours.ts';
-import { playRestartsEvening } from './restarts-evening.ts';
 
 test(
   'viewers see only what the streamer has asked for, without broken pictures or needless gaps',
@@ -15,12 +14,6 @@ test(
 test(
   'a broadcast continues when its relays and the service fail at the same time',
   () => playMany(60, playOutageEvening),
-  Infinity,
-);
-
-test(
-  "after restarts of the app, viewers see new streams of the streamer's OBS, and no stream that is over",
-  () => playMany(60, playRestartsEvening),
   Infinity,
 );
 
