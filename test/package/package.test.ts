@@ -57,6 +57,10 @@ async function start(env = {}): Promise<void> {
 
 async function goLive(): Promise<void> {
   await eventually(async () => expect(await app.ask('zorv.appVersion()')).toBe('0.0.1'), START);
+  // The window may open before the media process listens.
+  await eventually(async () =>
+    expect(await app.ask('zorv.streaming.snapshot()')).toMatchObject({ state: 'listening' }),
+  );
   const picture = publishTestPicture(app.ingestUrl, { size: '640x360' });
   onTestFinished(() => picture.stop());
   await eventually(() => sink.isReceiving);
