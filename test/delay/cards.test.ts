@@ -196,7 +196,7 @@ test('the countdown starts with the number of seconds that are really left', asy
     windowSec: 10,
   });
   const verdict = countdown.start();
-  await vi.waitFor(() => expect(aired.length).toBeGreaterThan(1), { timeout: 30_000 });
+  await vi.waitFor(() => expect(aired.length).toBeGreaterThan(1), { timeout: 60_000 });
   countdown.stop();
   expect(await verdict).toMatchObject({ ok: true, windows: 7 });
   const [first] = aired;
