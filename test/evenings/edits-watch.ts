@@ -208,6 +208,10 @@ export class EditsWatch {
   /** Must be called before the streamer puts the source into the group. */
   group(id: number, tag: string, name: string): void {
     this.#lastGroupGoneAt.set(id, Infinity);
+    // The app may not have taken out yet what a page has just deleted, and leaves scenes with groups alone.
+    const isJustDeleted = (key: string) =>
+      key.startsWith(`${id} `) && key.endsWith(' there') && this.wishes.isSameMoment(key);
+    for (const key of this.wishes.keys.filter(isJustDeleted)) this.wishes.doubt(key);
     if (this.#seenCopies(id, tag) > sourcesOf(this.sceneAt(id), tag).length) this.#unseenGroups.add(name);
   }
 

@@ -41,9 +41,13 @@ test('what the streamer has deleted in OBS is gone again when they return to its
       removeScene: async (name: string) => void done.push(`remove ${name}`),
     },
     inObs,
+    service: { read: async (id: number) => void done.push(`update ${id}`) },
     takeInEdits: async (id: number) => void done.push(`read ${id}`),
   } as unknown as BuilderWorld);
   await removeRebuilt();
   await removeRebuilt();
   expect(done).toEqual(['read 2', 'remove VeskStream-2']);
+  inObs.setThere(2, false);
+  inObs.setThere(2, true);
+  expect(done.at(-1)).toBe('update 2');
 });

@@ -42,8 +42,9 @@ export function createScenesInObs() {
   let { scenes, gone, devices } = home;
   let leaving = new AbortController();
   let onReturn = () => {};
-  /** The scenes that the app has built again after the streamer had deleted or renamed them in OBS. */
-  const rebuilt = new Set<number>();
+  let onBack = (_sceneId: number) => {};
+  /** What the app has built again after the streamer had deleted or renamed it in OBS, as it was until then. */
+  const rebuilt = new Map<number, ShownScene | undefined>();
   /** The name may be that of an input or of a group. */
   const scenesSeenWith = (name: unknown) => {
     const hasIt = ({ items }: ShownScene) => [...items.values()].some(({ inputName }) => inputName === name);
@@ -109,17 +110,22 @@ export function createScenesInObs() {
     isGone: (sceneId: number) => gone.has(sceneId),
     /** Called before each build. */
     noteBuild(sceneId: number): void {
-      if (gone.has(sceneId)) rebuilt.add(sceneId);
+      if (gone.has(sceneId) && !rebuilt.has(sceneId)) rebuilt.set(sceneId, scenes.get(sceneId));
     },
-    takeRebuilt(): readonly number[] {
-      const ids = [...rebuilt];
-      rebuilt.clear();
-      return ids;
+    rebuilt: (): readonly number[] => [...rebuilt.keys()],
+    /** The app has removed what it had built, and an undo in OBS may bring back what was there before. */
+    expectUndo(sceneId: number): void {
+      const before = rebuilt.get(sceneId);
+      rebuilt.delete(sceneId);
+      if (before) scenes.set(sceneId, before);
+      else scenes.delete(sceneId);
     },
+    /** Also called after a build of the app. */
+    whenBack: (run: typeof onBack) => void (onBack = run),
     forget: (sceneId: number) => void scenes.delete(sceneId),
     setThere(sceneId: number | undefined, isThere: boolean): void {
-      if (isThere) gone.delete(sceneId);
-      else gone.add(sceneId);
+      if (!isThere) gone.add(sceneId);
+      else if (gone.delete(sceneId) && sceneId !== undefined) onBack(sceneId);
     },
     sceneIds: (): readonly number[] => [...scenes.keys()],
     /** All scenes if the input is new, because any of them may contain it. */
