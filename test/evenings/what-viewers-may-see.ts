@@ -2,8 +2,9 @@
  * Tells what viewers may see and what they must see on an evening: a pure function of what the streamer has pressed and
  * what has happened. Each rule of the program stands once, in `RULES`.
  *
- * At first, nothing is on air. A phone or a studio that sends is seen only after a Go Live, or in place of an OBS that is
- * on air. Go through an evening from one event to the next, and look up what each of them does to `OnAir`.
+ * Go through an evening from one event to the next, and look up what each of them does to `OnAir`. At first, nothing is on
+ * air. What `RULES` doesn't name changes nothing, such as a crash, or a phone that comes or goes. What goes off air may be
+ * seen for some seconds more, and for as long as the stream delay.
  *
  * To add a rule, change the line of its event in `RULES`. For a new kind of event, add a line, and call `happens` in
  * `streamer.ts` or `studio-judge.ts`, or `mayHappen` if the app needn't notice. Add an evening that shows the rule to
@@ -45,7 +46,7 @@ const RULES = {
    * account. Viewers see the card for half a minute, and then the phone if it has come in that time.
    */
   'Stop Streaming in OBS': (before) => (before.goLive ? before : [before, NOTHING]),
-  /** The half minute after "Stop Streaming" is over, for example. */
+  /** For example, because nothing has come in the half minute after "Stop Streaming". */
   'the program has ended': (before, stream) => (stream === 'none' ? { ...before, obs: false } : before),
   /** OBS may go on sending, but viewers see it only after the next Go Live or the next "Start Streaming". */
   Stop: () => NOTHING,
