@@ -103,6 +103,7 @@ export function onThePhone({ random, stage, watch, newNumber }: EditsWorld): Eve
       const isFollowed = trouble.mood === 'answering' && watch.isOrdinary(id);
       const others = isFollowed && deletedOn('page')(sources, source, id);
       const tellApp = async () => {
+        void stage.turnWindow(false);
         await handlers['studio.applyScene']({ id, activate: false });
         // The app may have failed to read the scene. The page then has to tell it again.
         if (trouble.mood !== 'answering') watch.wishes.doubt(`${id} ${tagOf(source)} there`);

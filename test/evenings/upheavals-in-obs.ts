@@ -107,9 +107,13 @@ export function upheavalsInObs(world: EditsWorld): Events {
       if (obs.program === sceneName) return false;
       watch.sceneIsDeleted(id);
       const undo = obs.removeScene(sceneName);
+      let isShownAgain = false;
+      obs.client.onEvent(({ eventType, eventData }) => {
+        isShownAgain ||= eventType === 'CurrentProgramSceneChanged' && eventData.sceneName === sceneName;
+      });
       undos.splice(0, undos.length, () => {
-        // Nobody brings back a scene that they see on air.
-        if (obs.program === sceneName) return false;
+        // The app had to build the scene again to show it. It can't keep OBS from crashing at an undo after that.
+        if (isShownAgain) return false;
         undo();
         watch.broughtBackAt = Date.now();
         return true;

@@ -54,6 +54,9 @@ export function createBuilder(world: BuilderWorld) {
   /** The scenes that pages have saved while OBS had another scene collection open. */
   const savedAway = new Map<number, SceneRow>();
 
+  /** The scenes that an undo in OBS may bring back without what was changed since on pages or the phone. */
+  const outdated = new Set<number>();
+
   /** `sceneNow` is called only when the build starts, so that overlays shown or hidden just before are included. */
   const apply = async (sceneId: number, sceneNow: () => Scene, fromModel: boolean, leftOut = NOTHING) => {
     const signal = inObs.collectionLeft();
@@ -63,6 +66,7 @@ export function createBuilder(world: BuilderWorld) {
         const scene = sceneNow();
         const sources = scene.sources.filter(({ id }) => !leftOut.has(id));
         inObs.noteBuild(sceneId);
+        outdated.delete(sceneId);
         await handle.applyScene(sceneId, { ...scene, sources }, { activate: false, fromModel, signal });
         // `applyScene` leaves a scene that can be edited only in OBS as it is, unless `fromModel` is true.
         if (!signal.aborted && (!isLiveManaged(scene) || fromModel)) record(sceneId, scene);
@@ -150,16 +154,17 @@ export function createBuilder(world: BuilderWorld) {
     });
   };
 
-  /** The scenes that an undo in OBS may bring back without what was changed since on pages or the phone. */
-  const outdated = new Set<number>();
   const bringUpToDate = async (sceneId: number) => {
     const row = outdated.delete(sceneId) && (await service.read(sceneId));
-    if (row) await build(row);
+    // While the service answered, the streamer may have deleted the scene again.
+    if (row && !inObs.isGone(sceneId)) await build(row);
   };
   inObs.whenBack((sceneId) => void bringUpToDate(sceneId).catch(logHalfBuilt));
 
   return {
     record,
+    /** For a scene that waits in the collection with the service's scenes, while OBS has another one open. */
+    buildWhenHome: (row: SceneRow) => void savedAway.set(row.id, row),
     setOverlay,
     catchUpOverlays,
     build,

@@ -189,7 +189,9 @@ export class LastShow {
     const { scene } = onAir;
     if (!answers || obs.gone.aborted || onAir !== this.#onAir || scene === undefined) return;
     this.#change(scene, true);
-    this.#deaths.delete(scene);
+    // This scene wasn't to blame, and so neither was any other of which OBS has died no more often.
+    const deaths = this.#deaths.get(scene) ?? 0;
+    for (const [other, count] of this.#deaths) if (count <= deaths) this.#deaths.delete(other);
     this.#proven.add(scene);
     this.memory.program = scene;
   }
