@@ -234,8 +234,9 @@ export class Streamer {
     const isFree = () => this.app !== undefined && this.soFar.goLive === 'none' && !phone.feed;
     setTimeout(() => isFree() && signIn(), signInMs);
     setTimeout(() => {
-      // Until the app learns who is signed in, it takes every stream of OBS for the owner's.
-      if (!isFree() || !service.isAccountKnown) return;
+      // This PC stays with its account while a delay plays out, and until the app learns who is signed in.
+      const isKept = this.app?.streaming.shadow.phase === 'playing out' || !service.isAccountKnown;
+      if (!isFree() || isKept) return;
       if (!service.isOwnerSignedIn) this.changeHands();
       this.startObs();
     }, signInMs + startMs);
