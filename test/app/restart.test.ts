@@ -29,7 +29,7 @@ test('after the restart nothing goes on air before Go Live, and the app tells th
   await publish(after);
   await eventually(async () => expect(await after.ask('document.body.innerText')).toMatch(/Press Go Live/));
   const notices = () => after.run(({ desk }) => desk.notifications.map(({ title }) => title));
-  await eventually(async () => expect(await notices()).toEqual(['Vesk.Stream — You are not on air']));
+  await eventually(async () => expect(await notices()).toEqual(['Vesk.Stream — Nobody sees you']));
   await sleep(3000);
   expect(sink.streams).toHaveLength(1);
   await after.ask('zorv.golive.start()');

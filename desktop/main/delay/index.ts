@@ -36,7 +36,10 @@ export function createDelay({ preferences, streaming, messageBox, mainWindow, la
   // `listening` comes from a new media process, which doesn't know the card that the streamer has chosen.
   streaming.on('status', ({ meta }) => meta.reason === 'listening' && void requests.repeatCard());
   const ending: DelayedEnding = {
-    isPlaying: () => streaming.shadow.phase === 'playing out',
+    isPlaying() {
+      const { phase, delayTargetSec } = streaming.shadow;
+      return phase === 'playing out' || (phase === 'ended in OBS' && delayTargetSec > 0);
+    },
     askToCut: () => askToCutDelay(messageBox, mainWindow()),
     cut() {
       kept.keep();

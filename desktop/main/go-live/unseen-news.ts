@@ -9,7 +9,7 @@ const SURE_MS = 10_000;
 export function createUnseenNews(tellStreamer: TellStreamer): (status: StatusEvent) => void {
   let because: string | null = null;
   let telling: NodeJS.Timeout | undefined;
-  const tell = () => because && tellStreamer({ title: 'Vesk.Stream — You are not on air', body: because });
+  const tell = () => because && tellStreamer({ title: 'Vesk.Stream — Nobody sees you', body: because });
   return ({ _shadow: { unseenBecause } }) => {
     because = unseenBecause;
     if (because) {

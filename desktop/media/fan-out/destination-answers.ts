@@ -2,6 +2,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { sleep } from '#platform/os/sleep.ts';
 import type { HostCalls, Remote } from '#protocol/engine-methods.ts';
+import { createNews } from '#shared/news.ts';
 import { retryDelayMs } from './retry-delay.ts';
 
 const PATIENCE_MS = 2000;
@@ -19,15 +20,23 @@ export interface DestinationAnswers {
   readonly learn: (isWanted: () => boolean) => Promise<void>;
 }
 
-/** Calls `onNews` when a late answer of the service differs from the old answer that was used in the meantime. */
+interface Listener {
+  /** Called when a late answer of the service differs from the old answer that was used in the meantime. */
+  readonly onNews: () => void;
+  /** Called when the service answers again. */
+  readonly onServiceBack: () => void;
+}
+
 export function createDestinationAnswers(
   { fetchKeys, lastKeys }: DestinationCalls,
-  onNews: () => void,
+  { onNews, onServiceBack }: Listener,
 ): DestinationAnswers {
+  const isChange = createNews(true);
   const askAnew = (): AskService => {
     let patienceMs = PATIENCE_MS;
     return async (idOrList) => {
       const answer = fetchKeys(idOrList).catch(() => undefined);
+      void answer.then((given) => isChange(given !== undefined) && given !== undefined && onServiceBack());
       const isSoon = await Promise.race([answer.then(() => true), sleep(patienceMs).then(() => false)]);
       const soon = isSoon ? await answer : undefined;
       if (soon !== undefined) return soon;

@@ -276,3 +276,18 @@ test.each([
   await vi.advanceTimersByTimeAsync(1000);
   expect(receivers()).toEqual(['twitch.example', 'kick.example']);
 });
+
+test('after an outage of the internet, the platforms are tried again as soon as the service answers', async () => {
+  const { service, running, begin, receivers } = createBroadcast();
+  await begin();
+  await vi.advanceTimersByTimeAsync(1000);
+  const { answers } = service;
+  service.answers = {};
+  for (let second = 0; second < 110; second += 1) {
+    for (const ffmpeg of running) ffmpeg.end({ code: 1 });
+    await vi.advanceTimersByTimeAsync(1000);
+  }
+  service.answers = answers;
+  await vi.advanceTimersByTimeAsync(13_000);
+  expect(receivers()).toHaveLength(2);
+});

@@ -97,7 +97,11 @@ export class FanOut {
     private readonly world: FanOutWorld,
     private readonly rules: FanOutRules,
   ) {
-    this.#answers = createDestinationAnswers(world, () => this.planAnew());
+    this.#answers = createDestinationAnswers(world, {
+      onNews: () => this.planAnew(),
+      // After an outage of the internet, the destinations can be reached again, too.
+      onServiceBack: () => this.retryNow(),
+    });
     this.#senders = new Senders({
       ...world,
       onChange: () => world.emitStatus({ reason: this.#goesLive() ? 'fanout-start' : 'progress' }),
