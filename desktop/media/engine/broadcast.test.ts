@@ -874,6 +874,18 @@ test.each([
   expect(world.begun).toBe(begun);
 });
 
+test('a Go Live during the card after "Stop Streaming" begins a new broadcast, for which no phone is missed', async () => {
+  const { broadcast, world, settled } = createBroadcast('studio');
+  broadcast.publishBegan('obs', '/live/rerududi');
+  world.activeSource = 'B';
+  broadcast.publishBegan('mix', '/mixed/1');
+  await settled();
+  broadcast.publishEnded('obs');
+  world.activeSource = 'FB';
+  broadcast.orderGoLive(true);
+  expect(world.begun).toBe(1);
+});
+
 test('a Go Live that waits for a picture is reported, and a Stop withdraws it', async () => {
   const { broadcast, world, reasons, running, settled } = createBroadcast('2b');
   broadcast.orderGoLive(true);

@@ -95,13 +95,13 @@ export class Broadcast {
   orderGoLive(isOrdered: boolean, isFromPhone = false): void {
     const isNew = isOrdered !== this.permit.isGoLiveOrdered;
     if (isNew) console.log(`[streaming] broadcast intent = ${isOrdered}`);
+    const isAnother = this.phase !== 'on air';
     const goLive = isFromPhone ? 'for the phone' : this.isGoLiveForObs ? 'for OBS' : 'for all';
     this.permit.orderGoLive(isOrdered ? goLive : 'none');
     if (isOrdered) {
       const { switcher } = this.world.parts;
       this.#limit.expectFirstPicture();
-      // A Go Live begins a new broadcast even while viewers still see the delayed rest of the last one.
-      switcher.goLiveOrdered(!this.fanOut.isSending || this.phase === 'playing out');
+      switcher.goLiveOrdered(isAnother);
       this.#endedBecause = null;
       // A repeated press must not end the program that the first press began.
       if (isNew && this.#isLeftOver) switcher.stop();
