@@ -216,7 +216,7 @@ export class StudioJudge {
       const { ok, error } = recordOf(answer);
       if (ok !== false || press !== this.#presses) return;
       if (this.isLiveDue && this.#now >= this.#interruptedUntil) this.#refusal = `Go Live is refused: ${String(error)}`;
-      if (wasOver) this.broadcastEnds();
+      if (wasOver) this.broadcastEnds('Go Live is refused');
       // The app has refused a second Go Live. While viewers see nothing, nobody can tell whether the refusal has
       // cancelled the first Go Live, too.
       else if (this.isDark) this.#soFar.mayHappen('the broadcast ends without a Stop');
@@ -231,14 +231,19 @@ export class StudioJudge {
 
   /** A Stop also cancels an earlier Go Live from the phone. */
   stop(): void {
-    this.broadcastEnds('Stop');
+    const isKnown = this.stage.obs.feed !== undefined || this.app?.streaming.shadow.phase !== 'none';
+    this.#end(isKnown ? 'Stop' : 'Stop while the app knows of no broadcast');
     this.picture.stopped();
   }
 
   broadcastEnds(what: What = 'the broadcast ends without a Stop'): void {
+    this.#end(what);
+    if (this.#isPhoneUnread) this.#soFar.mayHappen('Go Live');
+  }
+
+  #end(what: What): void {
     if (!this.isOver) this.#endingUntil = this.#now + this.offAirMs;
     this.#press(what, true);
-    if (what !== 'Stop' && this.#isPhoneUnread) this.#soFar.mayHappen('Go Live');
     this.#stoppedAt = this.#now;
     this.#isPhoneMissed = false;
   }

@@ -27,6 +27,10 @@ test.each<[readonly Step[], readonly (typeof SOURCES)[number][]]>([
     ['Start Streaming in OBS', 'Go Live'],
     ['OBS', 'the phone', 'the studio'],
   ],
+  [
+    ['Start Streaming in OBS', 'Go Live', 'Go Live is refused'],
+    ['OBS', 'the phone'],
+  ],
   [['Start Streaming in OBS', 'Stop'], []],
   [
     ['Start Streaming in OBS', 'Stop', 'Go Live', 'Go Live has put OBS back on air'],
@@ -49,7 +53,10 @@ test.each<[readonly Step[], readonly (typeof SOURCES)[number][]]>([
   expect(isDue(evening)).toBe(seen.length > 0);
 });
 
-test('an "End for everyone" that the app may not have heard of makes nothing certain', () => {
-  const { evening, at } = play('Go Live', '?End for everyone');
-  expect([maySee(evening, 'the studio', at), isDue(evening)]).toEqual([true, false]);
+test.each<[Step, (typeof SOURCES)[number], Step]>([
+  ['Go Live', 'the studio', '?End for everyone'],
+  ['Start Streaming in OBS', 'OBS', 'Stop while the app knows of no broadcast'],
+])('after %j, viewers may or may not see %s once there is %j', (begin, source, end) => {
+  const { evening, at } = play(begin, end);
+  expect([maySee(evening, source, at), isDue(evening)]).toEqual([true, false]);
 });

@@ -37,6 +37,8 @@ const perhapsAnyObs: Rule = ({ goLive, obs }, stream) => perhapsStartedObs({ goL
 const RULES = {
   /** Puts on air whatever the streamer sends, also what comes later. */
   'Go Live': (before) => ({ ...before, goLive: true }),
+  /** The app has refused it at once, and viewers go on seeing what they saw before, such as the phone in place of OBS. */
+  'Go Live is refused': ({ obs }) => ({ goLive: false, obs }),
   /** If the Go Live was for an OBS that a Stop had taken off air, it doesn't count for a phone that comes hours later. */
   'Go Live has put OBS back on air': () => OBS,
   /** Whoever starts the stream in OBS wants to be live, and needn't press Go Live as well. */
@@ -50,6 +52,8 @@ const RULES = {
   'the program has ended': (before, stream) => (stream === 'none' ? { ...before, obs: false } : before),
   /** OBS may go on sending, but viewers see it only after the next Go Live or the next "Start Streaming". */
   Stop: () => NOTHING,
+  /** The app offers no Stop then, and can't keep an OBS off air that it doesn't know and that has yet to connect. */
+  'Stop while the app knows of no broadcast': perhapsStartedObs,
   /** Pressed on another device. Counts as a Stop. */
   'End for everyone': () => NOTHING,
   /** Without the switcher, "End for everyone" doesn't take OBS off air. */
