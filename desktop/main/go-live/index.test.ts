@@ -381,12 +381,16 @@ async function waitForCloudStudio() {
   return { ...pc, isWaiting: () => pc.goLive.cloudStudioWait().cloudStudioWaiting };
 }
 
-test('an outdated status that names the phone does not take the cloud studio from a Go Live here', async () => {
+test.each([
+  ['names the phone', ON_PHONE],
+  ['shows the studio off', RELAY_OFF],
+])('an outdated status that %s does not take the cloud studio from a Go Live here', async (_, outdated) => {
   const { tell, isWaiting } = await waitForCloudStudio();
-  tell(ON_PHONE);
+  tell({ ...ON_PHONE, cloudStudioInputOwner: 'desktop' });
+  tell(outdated);
   expect(isWaiting()).toBe(true);
   await vi.advanceTimersByTimeAsync(10_000);
-  tell(ON_PHONE);
+  tell(outdated);
   expect(isWaiting()).toBe(false);
 });
 
