@@ -12,8 +12,11 @@ export class DelayMemory {
   now = new Delay();
   /** The delay that was last set on each account's phone. The service keeps reporting it to the app. */
   readonly #onPhone: Record<AccountName, number | 'cut'> = { A: 0, B: 0 };
-  /** The delay with which each account left this PC since the app's start. Undefined if nobody can tell. */
-  #left: Partial<Record<AccountName, number | undefined>> = {};
+  /**
+   * How each account left this PC since the app's start: with which delay, undefined if nobody can tell, and with which
+   * delay on its phone.
+   */
+  #left: Partial<Record<AccountName, { readonly sec: number | undefined; readonly onPhone: number | 'cut' }>> = {};
   #closedAt = -Infinity;
   #openedAt = -Infinity;
 
@@ -32,7 +35,8 @@ export class DelayMemory {
   }
 
   ownerLeaves(): void {
-    this.#left[this.service.owner] = this.now.sec;
+    const { owner } = this.service;
+    this.#left[owner] = { sec: this.now.sec, onPhone: this.#onPhone[owner] };
   }
 
   /** `isSure` tells whether the app knew whom this PC worked for before. */
@@ -40,7 +44,9 @@ export class DelayMemory {
     const { owner } = this.service;
     // If the app has only just started, it may still have an earlier owner's delay.
     const isKnown = isSure && steadyNow() - this.#openedAt >= HANG_MS;
-    const sec = owner in this.#left ? this.#left[owner] : this.#secOnPhone;
+    const left = this.#left[owner];
+    // The app can't notice that the streamer has chosen the same delay on the phone again meanwhile.
+    const sec = left?.onPhone === this.#onPhone[owner] ? left.sec : this.#secOnPhone;
     this.#beginAnew(isKnown ? sec : undefined, sec !== 0);
   }
 
@@ -72,7 +78,6 @@ export class DelayMemory {
     const { accounts, owner } = this.service;
     const other = owner === 'A' ? 'B' : 'A';
     this.#onPhone[other] = sec;
-    delete this.#left[other];
     accounts[other].askForDelay({ intent: { targetSec: sec, jumpCutConfirmed: true } });
   }
 

@@ -76,6 +76,11 @@ export class PaperAccount {
     this.#statuses = [{ status, since: -Infinity }];
   }
 
+  /** Whether the relay has had this status at some time since `time`. */
+  hadSince(status: ServiceState['relayStatus'], time: number): boolean {
+    return this.#statuses.some((each, at) => each.status === status && (this.#statuses[at - 1]?.since ?? time) >= time);
+  }
+
   /** The app knows nothing about this account any more. */
   appForgets(): void {
     this.answers.clear();

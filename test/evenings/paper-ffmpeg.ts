@@ -59,6 +59,11 @@ export class PaperFfmpeg implements Ffmpeg {
     }
   }
 
+  /** Whether the input has come, so that the output has begun. */
+  get isSending(): boolean {
+    return this.#publisher !== undefined;
+  }
+
   /** How far the output is behind the input. 0 if nothing was sent yet. */
   get lagMs(): number {
     return this.#bytes > 0 ? this.#newestMs - this.#sentMs : 0;

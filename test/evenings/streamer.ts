@@ -122,7 +122,7 @@ export class Streamer {
     if (!service.isOwnerSignedIn) return this.#pressForOthers();
     return this.#inApp(({ ask }) => {
       this.#beginAnew();
-      if (this.soFar.goLive === 'none') this.beganAt = steadyNow();
+      if (this.soFar.goLive !== 'ordered') this.beganAt = steadyNow();
       // If the app has ended the broadcast, this Go Live begins another one.
       if (this.soFar.goLive === 'unsure') this.delay.mayBeginAnew();
       this.soFar.happens('Go Live', !this.#isEndUnheard);
@@ -382,8 +382,9 @@ export class Streamer {
    * may then also end a broadcast that has begun since.
    */
   get #isEndUnheard(): boolean {
-    const { state, answers, isOwnerUnheard } = this.stage.service;
-    const isEnd = state.relayStatus === STOPPED_BY_SERVICE;
+    const { account, answers, isOwnerUnheard, lagMs } = this.stage.service;
+    // The service may report the end even after the relay has been set again.
+    const isEnd = account.hadSince(STOPPED_BY_SERVICE, performance.now() - lagMs);
     const isUnread = isEnd && answers.get(RELAY_STATUS) !== JSON.stringify(STOPPED_BY_SERVICE);
     const endedAt = Math.max(...ENDS.map((what) => this.soFar.lastAt(what)));
     return isOwnerUnheard || isUnread || steadyNow() - endedAt < HANG_MS;
@@ -406,15 +407,18 @@ export class Streamer {
    * that is no longer signed in.
    */
   #followObs(): void {
-    const { obs, pc } = this.stage;
+    const { obs, pc, service } = this.stage;
     const { isObsAllowed, goLive } = this.soFar;
+    // Without the card, the broadcast ends as soon as OBS sends no picture.
+    const isCardOff = service.answers.get(RELAY_STATUS)?.includes('"reconnectCardEnabled":false') === true;
+    const cardMs = isCardOff && obs.feed ? 0 : GRACE_SEC * 1000;
     if (obs.feed || !isObsAllowed) this.#obsConnectedAt = steadyNow();
     if (obs.feed?.hasPicture || !isObsAllowed || goLive !== 'none') this.#obsPictureAt = steadyNow();
     const isRest = this.app?.streaming.shadow.delayDraining === true;
     const isSeen = !isRest && [...pc.ffmpegs].some(({ isPull }) => !isPull);
     const isObsGone =
       steadyNow() > this.#obsConnectedAt + OBS_BACK_MS ||
-      steadyNow() > this.#obsPictureAt + GRACE_SEC * 1000 ||
+      steadyNow() > this.#obsPictureAt + cardMs ||
       (isObsAllowed && goLive === 'none' && !obs.isStreaming && !isSeen);
     if (isObsGone) this.#mayLeavePc();
   }

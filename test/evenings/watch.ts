@@ -51,6 +51,8 @@ export class Watch {
   #showableNamesSince = 0;
   #undrainedAt = 0;
   #mediaPid = 0;
+  /** When the media process last started or ended. */
+  #mediaChangedAt = 0;
   #pullEndedAt = 0;
   /** When the app last had a source that it could show, whether viewers saw the source or not. */
   #showableAt = 0;
@@ -67,7 +69,7 @@ export class Watch {
   #isLeftToRelay = false;
   /** Since when no source has come, gone, paused or changed its encoder. */
   #steadySince = 0;
-  #steadyFeeds = '';
+  #steadySources = '';
 
   constructor(
     private readonly stage: Stage,
@@ -91,7 +93,10 @@ export class Watch {
           this.#wrongs.push(`${host} gets from this PC the rest of a broadcast that a relay carried`);
         const lateMs = steadyNow() - picture.recordedAt;
         const when = `${host} shows ${origin} ${lateMs} ms late`;
-        if (!picture.isForViewers) this.#wrongs.push(`${when}, though nobody had asked for it then`);
+        // The ffmpeg that fetches the phone's pictures hands over each of them when the next one comes or the phone ends.
+        const next = encoder.pictures[encoder.pictures.indexOf(picture) + 1];
+        const isWanted = picture.isForViewers || (origin === 'the phone' && next?.isForViewers !== false);
+        if (!isWanted) this.#wrongs.push(`${when}, though nobody had asked for it then`);
         if (lateMs < this.#leastMs(encoder, picture)) this.#wrongs.push(`${when} in spite of the delay`);
       });
     this.#platforms = PLATFORMS.map(watch);
@@ -135,9 +140,7 @@ export class Watch {
     if (!streamer.look()) return 'the program has another delay than it was told';
     if (streamer.app?.streaming.shadow.delayDraining !== true) this.#undrainedAt = steadyNow();
     if (steadyNow() - this.#undrainedAt > DRAINED_MS) return 'the delay never finishes playing out';
-    const feeds = this.#feeds.map((feed) => feed?.steadySince).join();
-    if (feeds !== this.#steadyFeeds) this.#steadySince = steadyNow();
-    this.#steadyFeeds = feeds;
+    this.#followSources();
     const { pid = 0 } = stage.pc.media ?? {};
     if (pid !== this.#mediaPid) {
       // The media process has just started or ended, so viewers may see nothing for a while. Its end can also lose a
@@ -145,7 +148,7 @@ export class Watch {
       if (this.#mediaPid !== 0) streamer.delay.mayBeLost();
       streamer.mediaProcessDied();
       this.excuse(0);
-      this.#unseenSince = steadyNow();
+      this.#unseenSince = this.#mediaChangedAt = steadyNow();
     }
     this.#mediaPid = pid;
     this.#followAbsence();
@@ -178,6 +181,14 @@ export class Watch {
       if (missed) return `${name} shows nothing, though ${missed.feed.encoder.origin} sends pictures`;
     }
     return undefined;
+  }
+
+  /** The phone also comes and goes with the ffmpeg that fetches its picture. */
+  #followSources(): void {
+    const pulls = [...this.stage.pc.ffmpegs].filter(({ isPull, isSending }) => isPull && isSending);
+    const sources = [...this.#feeds.map((feed) => feed?.steadySince), ...pulls.map(({ target }) => target)].join();
+    if (sources !== this.#steadySources) this.#steadySince = steadyNow();
+    this.#steadySources = sources;
   }
 
   #followSignIn(): void {
@@ -240,7 +251,9 @@ export class Watch {
     streamer.soFar.mayHappen('the card has been shown for its full time');
     const graceSec = isGraceKnown && this.#wasGraceKnown ? GRACE_SEC : DEFAULT_RECONNECT_GRACE_SEC;
     const cardMs = graceSec * 1000 + CARD_MS;
-    if (this.#isSeenSinceGoLive && goneMs(this.#sourceConnectedAt, goLiveAnsweredAt) > cardMs + streamer.delay.mostMs)
+    // A new media process can't know how long viewers have already seen the card, so it shows the card anew.
+    const waitingSince = Math.max(this.#sourceConnectedAt, this.#mediaChangedAt);
+    if (this.#isSeenSinceGoLive && goneMs(waitingSince, goLiveAnsweredAt) > cardMs + streamer.delay.mostMs)
       streamer.soFar.happens('the card has been shown for its full time');
   }
 
@@ -262,6 +275,7 @@ export class Watch {
   #leastMs(encoder: Encoder, { recordedAt }: Picture): number {
     const isSourceThere = this.#feeds.some((feed) => feed?.encoder === encoder);
     if (!isSourceThere || !this.streamer.soFar.isDue) return 0;
+    this.#followSources();
     return this.streamer.delay.leastMs(recordedAt, this.#steadySince);
   }
 
@@ -275,7 +289,7 @@ export class Watch {
    * phone had stopped.
    */
   pullEnds(): void {
-    this.#pullEndedAt = this.#steadySince = steadyNow();
+    this.#pullEndedAt = steadyNow();
     this.streamer.delay.programEnds();
   }
 
