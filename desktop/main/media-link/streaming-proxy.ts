@@ -45,7 +45,8 @@ export function createStreamingProxy(host: Implemented<HostCalls>): StreamingPro
 /** Node.js warns of a leak above 10 listeners, but more parts of the app listen to the status. */
 const MOST_LISTENERS = 20;
 
-class ProxyCore extends EventEmitter<{ status: [StatusEvent] }> {
+/** `order`: the app has ordered something, and `shadow` already takes it into account. */
+class ProxyCore extends EventEmitter<{ status: [StatusEvent]; order: [] }> {
   /** What the media process has reported last, also after it has died. */
   #reported: ShadowState = {
     phase: 'none',
@@ -168,6 +169,7 @@ class ProxyCore extends EventEmitter<{ status: [StatusEvent] }> {
     // There is no answer if the media process dies. The next process then gets the order.
     const unconfirmed = () => {};
     this.request('broadcastIntent', []).then(confirmed, unconfirmed);
+    this.emit('order');
   }
 
   request(method: keyof EngineQueries, args: readonly unknown[]): Promise<unknown> {
