@@ -842,6 +842,21 @@ test.each<[what: string, receivers: number, meanwhile: readonly ((onPaper: OnPap
   expect(running.size).toBe(receivers);
 });
 
+test('an OBS that was stopped stays so while viewers see the phone after a Go Live, also for the next run of the app', async () => {
+  const onPaper = createBroadcast('2b');
+  const { broadcast, settled } = onPaper;
+  broadcast.publishBegan('obs', '/live/rerududi');
+  show('B')(onPaper);
+  broadcast.publishBegan('mix', '/mixed/1');
+  stop(onPaper);
+  show('A')(onPaper);
+  goLive(onPaper);
+  await settled();
+  expect(broadcast.permit.obsStream?.word).toBe('stopped');
+  show('B')(onPaper);
+  expect(broadcast.permit.obsStream?.word).toBe('put back');
+});
+
 test('a Go Live that is repeated while OBS stands in for the phone still covers the phone', async () => {
   const onPaper = createBroadcast('2b');
   const { broadcast, running, reasons, settled } = onPaper;

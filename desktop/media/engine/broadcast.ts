@@ -237,11 +237,12 @@ export class Broadcast {
     return permit.allows(source) || isPhoneNext || isCardNext;
   }
 
-  #noteOnAir(source: string | null): void {
+  /** `before` is the source whose place this one has taken. */
+  #noteOnAir(source: string | null, before: string | null = null): void {
     const isObsAlone = source === 'B' && !this.#program.publishes.hasSourceA;
-    // After a Go Live for the studio, viewers see the streamer's OBS only until the studio sends a picture.
-    const isStandIn = source === 'B' && this.world.mode() === 'studio';
-    if (this.permit.broadcastBegan({ isObsAlone, isStandIn })) this.world.emitStatus({ reason: 'obs-released' });
+    // After a Go Live for the studio, viewers see the streamer's OBS only until the studio sends its first picture.
+    const isObsMeant = source === 'B' && (this.world.mode() !== 'studio' || before === 'A');
+    if (this.permit.broadcastBegan({ isObsAlone, isObsMeant })) this.world.emitStatus({ reason: 'obs-released' });
   }
 
   // What happens around the broadcast.
@@ -249,10 +250,11 @@ export class Broadcast {
   /** Called when the switcher has changed to another source. */
   sourceCommitted(source: string): void {
     if (this.programPath === null || this.#program.isPlain || !isRealSource(source)) return;
+    const before = this.#program.lastSource;
     this.#program.noteSource(source);
     if (this.phase === 'playing out') return;
     if (this.#mayBegin()) {
-      if (this.fanOut.isSending) return this.#noteOnAir(source);
+      if (this.fanOut.isSending) return this.#noteOnAir(source, before);
       console.log(`[streaming] real source committed (${source}) + authorized — going live → ${this.programPath}`);
       this.#onAir.look();
     } else if (!this.fanOut.isSending) {

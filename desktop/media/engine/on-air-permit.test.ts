@@ -13,7 +13,7 @@ const reconnect = (permit: OnAirPermit) => {
 };
 const putOnAir = (permit: OnAirPermit) => {
   permit.orderGoLive(permit.wasForObs ? 'for OBS' : 'for all');
-  permit.broadcastBegan({ isObsAlone: true, isStandIn: false });
+  permit.broadcastBegan({ isObsAlone: true, isObsMeant: true });
 };
 
 test.each<[what: string, happens: (permit: OnAirPermit) => void, ObsWord, isAllowed: boolean, wasForObs: boolean]>([
