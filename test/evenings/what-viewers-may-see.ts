@@ -3,8 +3,9 @@
  * what has happened. Each rule of the program stands once, in `RULES`.
  *
  * Go through an evening from one event to the next, and look up what each of them does to `OnAir`. At first, nothing is on
- * air. What `RULES` doesn't name changes nothing, such as a crash, or a phone that comes or goes. What goes off air may be
- * seen for some seconds more, and for as long as the stream delay.
+ * air. What `RULES` doesn't name changes nothing, such as a crash, a short sleep, or a phone that comes. A phone that goes
+ * changes nothing either, unless it was the last source: viewers then see the card, and after its full time the Go Live is
+ * over. What goes off air may be seen for some seconds more, and for as long as the stream delay.
  *
  * To add a rule, change the line of its event in `RULES`. For a new kind of event, add a line, and call `happens` in
  * `streamer.ts` or `studio-judge.ts`, or `mayHappen` if the app needn't notice. Add an evening that shows the rule to
@@ -39,15 +40,15 @@ const RULES = {
   'Go Live': (before) => ({ ...before, goLive: true }),
   /** The app has refused it at once, and viewers go on seeing what they saw before, such as the phone in place of OBS. */
   'Go Live is refused': ({ obs }) => ({ goLive: false, obs }),
-  /** If the Go Live was for an OBS that a Stop had taken off air, it doesn't count for a phone that comes hours later. */
+  /** The app says so if OBS had been stopped and is the only source. A phone that comes later needs another Go Live. */
   'Go Live has put OBS back on air': () => OBS,
   /** Whoever starts the stream in OBS wants to be live, and needn't press Go Live as well. */
   'Start Streaming in OBS': (before) => ({ ...before, obs: true }),
   /**
    * After a Go Live, the broadcast goes on with another source. Otherwise it has ended, and this PC may work for another
-   * account. Viewers see the card for half a minute, and then the phone if it has come in that time.
+   * account. Viewers see the card for half a minute, or until the phone comes.
    */
-  'Stop Streaming in OBS': (before) => (before.goLive ? before : [before, NOTHING]),
+  'Stop Streaming in OBS': (before) => (before.goLive ? { ...before, obs: false } : [before, NOTHING]),
   /** For example, because nothing has come in the half minute after "Stop Streaming". */
   'the program has ended': (before, stream) => (stream === 'none' ? { ...before, obs: false } : before),
   /** OBS may go on sending, but viewers see it only after the next Go Live or the next "Start Streaming". */
@@ -56,7 +57,7 @@ const RULES = {
   'Stop while the app knows of no broadcast': perhapsStartedObs,
   /** Pressed on another device. Counts as a Stop. */
   'End for everyone': () => NOTHING,
-  /** Without the switcher, "End for everyone" doesn't take OBS off air. */
+  /** An OBS that goes out without the switcher may stay on air. */
   'End for everyone, without the switcher': perhapsAnyObs,
   /** No source has come back while viewers saw the card, so the Go Live is over. */
   'the card has been shown for its full time': perhapsAnyObs,
@@ -68,7 +69,7 @@ const RULES = {
   'the Go Live is dropped': (before) => (before.goLive ? [] : before),
   /** Ends the Go Live. An OBS that goes on streaming is on air again as soon as the app has started again. */
   'the app quits': (before, stream) => (before.obs && stream !== 'none' ? OBS : perhapsAnyObs(before, stream)),
-  /** Counts as a Stop, because nobody wants to be on air when the PC wakes up. An OBS that connects later may be. */
+  /** Counts as a Stop, because nobody wants to be on air when the PC wakes up. Only an OBS that wasn't connected may be. */
   'the PC sleeps overnight': (_before, stream) => (stream === 'new' || stream === 'lost' ? [NOTHING, OBS] : NOTHING),
   /** An account that signs in during a broadcast changes nothing, unless OBS is gone for too long. */
   'OBS is gone, and another account is signed in': () => NOTHING,
