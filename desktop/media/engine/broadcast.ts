@@ -41,7 +41,7 @@ export class Broadcast {
         this.#isCardDue = false;
         this.#noteOnAir(this.shownSource);
       },
-      isAsked: () => this.permit.isAsked,
+      isAsked: () => this.#isAsked,
       isGoLiveOrdered: () => this.permit.isGoLiveOrdered,
       hasEndedInObs: () => this.#program.hasEndedInObs,
       onNoPlatform: () => this.permit.isGoLiveOrdered && this.#endGoLive(),
@@ -194,6 +194,11 @@ export class Broadcast {
   }
 
   // Who may be on air.
+
+  /** Once the broadcast has ended without a Stop, an OBS that is missing has to come back before it counts again. */
+  get #isAsked(): boolean {
+    return this.permit.isAsked && (this.#endedBecause === null || this.permit.isObsSending);
+  }
 
   /** Whether the streamer's OBS sends, but the switcher shows the phone. Neither is on air before a Go Live. */
   get isObsBehindPhone(): boolean {
