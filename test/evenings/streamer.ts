@@ -42,7 +42,7 @@ export class Streamer {
   app: App | undefined;
   readonly #delays: DelayMemory;
   readonly soFar: SoFar;
-  /** When a Go Live last began a new broadcast. */
+  /** When a Go Live last began a new broadcast, or may have begun one. */
   beganAt = 0;
   goLiveAnsweredAt = 0;
   /** When the app last said that it follows the Go Live. */
@@ -226,7 +226,9 @@ export class Streamer {
    */
   takeTurns(signIn: () => boolean, signInMs: number, startMs: number): boolean {
     const { obs, phone, studio, service } = this.stage;
-    const isOther = Boolean(phone.feed) || studio.isStreaming || this.soFar.goLive !== 'none';
+    // After the phone has been live, the app may wait for it as long as viewers see the card.
+    const isPhoneAwaited = steadyNow() - phone.seenAt < GRACE_SEC * 1000;
+    const isOther = isPhoneAwaited || studio.isStreaming || this.soFar.goLive !== 'none';
     if (isOther || !obs.feed || !service.isOwnerSignedIn || !this.#isSomebodyThere) return false;
     this.stopObs();
     this.awayUntil = steadyNow() + signInMs + startMs + 1;
