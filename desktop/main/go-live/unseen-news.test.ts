@@ -35,12 +35,22 @@ test.each<[what: string, reasons: [atSec: number, string | null][], told: string
     ],
     ['no platform', 'wrong key'],
   ],
+  [
+    'again when the broadcast is over',
+    [
+      [0, 'only the card'],
+      [30, 'it has ended'],
+    ],
+    ['only the card', 'it has ended'],
+  ],
 ])('a streamer whom nobody sees is told %s', (_what, reasons, expected) => {
   const told: string[] = [];
   const take = createUnseenNews(({ body }) => void told.push(body));
   for (let second = 0; second < 60; second += 1) {
     const unseenBecause = reasons.findLast(([atSec]) => atSec <= second)?.[1] ?? null;
-    take({ _shadow: { unseenBecause } as ShadowState } as StatusEvent);
+    take({
+      _shadow: { phase: unseenBecause === 'it has ended' ? 'none' : 'on air', unseenBecause } as ShadowState,
+    } as StatusEvent);
     vi.advanceTimersByTime(1000);
   }
   expect(told).toEqual(expected);
