@@ -42,8 +42,10 @@ export class Streamer {
   app: App | undefined;
   readonly #delays: DelayMemory;
   readonly soFar: SoFar;
-  /** When a Go Live last began a new broadcast, or may have begun one. */
+  /** When a Go Live last certainly began a new broadcast. */
   beganAt = 0;
+  /** When a Go Live last began a new broadcast, or may have begun one. */
+  #perhapsBeganAt = 0;
   goLiveAnsweredAt = 0;
   /** When the app last said that it follows the Go Live. */
   #followedAt = 0;
@@ -122,7 +124,8 @@ export class Streamer {
     if (!service.isOwnerSignedIn) return this.#pressForOthers();
     return this.#inApp(({ ask }) => {
       this.#beginAnew();
-      if (this.soFar.goLive !== 'ordered') this.beganAt = steadyNow();
+      if (this.soFar.goLive === 'none') this.beganAt = steadyNow();
+      if (this.soFar.goLive !== 'ordered') this.#perhapsBeganAt = steadyNow();
       // If the app has ended the broadcast, this Go Live begins another one.
       if (this.soFar.goLive === 'unsure') this.delay.mayBeginAnew();
       this.soFar.happens('Go Live', !this.#isEndUnheard);
@@ -329,7 +332,7 @@ export class Streamer {
   /** A picture that viewers get after this time counts as a part of the latest broadcast. */
   get newFrom(): number {
     return Math.max(
-      this.beganAt,
+      this.#perhapsBeganAt,
       this.soFar.offAt + HEARD_MS,
       this.soFar.goLive === 'none' ? this.stage.obs.startedAt : 0,
     );
