@@ -57,6 +57,8 @@ export class EditsWatch {
   #awayAt = -Infinity;
   /** The latest time at which OBS wasn't running. After its start, it needs a moment to show changes from the app. */
   #downAt = -Infinity;
+  /** When the streamer last undid a change in OBS. The app then needs a moment to hide again what the undo has shown. */
+  undoneAt = -Infinity;
   #isProgramKnown = true;
   #collectionOpenedAt = -Infinity;
   /** The scene collection that OBS must open at its next start. */
@@ -295,7 +297,7 @@ export class EditsWatch {
     }
     if (!obs) this.#downAt = Date.now();
     if (obs?.collection === HOME) this.#checkGroups(obs);
-    if (this.#downAt > Date.now() - PRESS_MS) return;
+    if (this.#downAt > Date.now() - PRESS_MS || this.undoneAt > Date.now() - HEARD_MS) return;
     // If OBS opens another scene collection right after a change, the service learns of the change only after OBS has
     // returned to the app's collection.
     if (obs && obs.collection !== HOME) this.broughtBackAt = this.#awayAt = wishes.troubledAt = Date.now();

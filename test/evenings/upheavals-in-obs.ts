@@ -71,8 +71,13 @@ export function upheavalsInObs(world: EditsWorld): Events {
     'an undo in OBS': () => {
       const obs = stage.obs();
       const undo = obs && stage.isWindowInHand() && !obs.isBeingBuilt && undos.pop();
+      if (undo) watch.undoneAt = Date.now();
       return undo ? undo() : false;
     },
+    'an undo of an earlier move in OBS': inScene((obs, id) => {
+      watch.undoneAt = Date.now();
+      obs.restore(obsName(id));
+    }),
     'a source into a group in OBS': withItem(({ obs, sceneName, id, item, tag }) => {
       const name = `Group ${newNumber()}`;
       watch.group(id, tag, name);

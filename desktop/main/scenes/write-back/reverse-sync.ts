@@ -35,8 +35,8 @@ export function createReverseSync(world: SyncWorld) {
     return scene;
   };
   return {
-    /** An urgent edit is read without delay. */
-    notify: (sceneId: number, isUrgent = false) => sceneOf(sceneId).notify(isUrgent),
+    /** The edit is read at the latest after `withinMs`. */
+    notify: (sceneId: number, withinMs = LONGEST_WAIT_MS) => sceneOf(sceneId).notify(withinMs),
     /** If the same fields of a scene keep changing, the service gets them ever more rarely. */
     writeInTime: (sceneId: number, changes: Changes) => sceneOf(sceneId).writeInTime(changes),
     cancelAll(): void {
@@ -88,8 +88,9 @@ function syncScene(sceneId: number, { look, write }: SyncWorld) {
 
   return {
     writeInTime,
-    notify(isUrgent: boolean): void {
-      editedSince = isUrgent ? -Infinity : (editedSince ?? performance.now());
+    notify(withinMs: number): void {
+      const now = performance.now();
+      editedSince = Math.min(editedSince ?? now, now + withinMs - LONGEST_WAIT_MS);
       if (!isLooking) lookInTime(editedSince);
     },
     cancel(): void {
