@@ -9,7 +9,10 @@ test('a build that another scene collection has interrupted goes on once OBS ret
   const scene: Scene = { version: 1, sources: [], audio: { micLevel: 1, overlayLevel: 1 } };
   const applyScene = vi.fn(async () => undefined);
   const takeInEdits = async () => true;
-  const world = { handle: { applyScene, itemIds: () => new Map() }, service: { withEdits: () => scene } };
+  const world = {
+    handle: { applyScene, itemIds: () => new Map() },
+    service: { withEdits: () => scene, readSince: () => [] },
+  };
   const { build } = createBuilder({
     ...world,
     inObs,

@@ -5,6 +5,7 @@ import type { Scene } from '#shared/scene-schema/scene.ts';
 import { isLiveManaged } from '#shared/scene-schema/scene-marks.ts';
 import {
   compileForObs,
+  inputNames,
   inputNamesInObs,
   type ObsControls,
   NO_HANGS,
@@ -21,7 +22,7 @@ import type { WriteBack } from './write-back/write-back.ts';
 export interface BuilderWorld extends Pick<WriteBack, 'takeInEdits'> {
   readonly handle: Pick<StudioHandle, 'applyScene' | 'setOverlay' | 'itemIds' | 'ws'>;
   readonly obs: Pick<ObsControls, 'ask' | 'requestScenes' | 'listSceneItems' | 'removeScene'>;
-  readonly service: Pick<ServiceScenes, 'withEdits' | 'latest' | 'read'>;
+  readonly service: Pick<ServiceScenes, 'withEdits' | 'latest' | 'read' | 'readSince'>;
   readonly inObs: ScenesInObs;
   readonly missed: MissedPresses;
   readonly baseUrl: string;
@@ -103,7 +104,9 @@ export function createBuilder(world: BuilderWorld) {
     const source = known.find(({ id }) => id === sourceId);
     // A scene that is unknown or can be edited only in OBS isn't rebuilt. `setOverlay` fails if OBS lacks the overlay.
     if (!shown || !source || inObs.isEditedOnlyInObs(sceneId, shown)) {
-      await handle.setOverlay(sceneId, sourceId, visible, inObs.inputOf(sceneId, sourceId));
+      const names = inputNames(sceneId, service.latest(sceneId)?.sources ?? []);
+      const inputName = inObs.inputOf(sceneId, sourceId) ?? names.get(sourceId);
+      await handle.setOverlay(sceneId, sourceId, visible, inputName);
       return inObs.setVisible(sceneId, sourceId, visible);
     }
     if (!visible) return;
@@ -142,6 +145,17 @@ export function createBuilder(world: BuilderWorld) {
     for (const row of savedAway.values()) void build(row).catch(logHalfBuilt);
     savedAway.clear();
     void catchUpOverlays();
+  });
+
+  // Another scene collection may have copies of the scenes from before the streamer hid some of their sources.
+  inObs.whenAway(() => {
+    for (const row of service.readSince(-Infinity)) {
+      for (const { id: sourceId, visible } of service.withEdits(row).sources) {
+        const hide = () => addOverlay({ sceneId: row.id, sourceId, visible });
+        // Most collections have no such copies, and copies are built without most hidden sources.
+        if (!visible) void inObs.inTurn(hide).catch(() => undefined);
+      }
+    }
   });
 
   const build = (row: SceneRow, isMissing = false) => {

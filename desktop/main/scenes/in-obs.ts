@@ -42,6 +42,7 @@ export function createScenesInObs() {
   let { scenes, gone, devices } = home;
   let leaving = new AbortController();
   let onReturn = () => {};
+  let onAway = () => {};
   let onBack = (_sceneId: number) => {};
   /** What the app has built again after the streamer had deleted or renamed it in OBS, as it was until then. */
   const rebuilt = new Map<number, ShownScene | undefined>();
@@ -95,11 +96,13 @@ export function createScenesInObs() {
       ({ scenes, gone, devices } = isHome ? home : newCollection());
       leaving = new AbortController();
       if (isHome) onReturn();
+      else onAway();
     },
     /** Aborted once OBS leaves the scene collection that it has open now. */
     collectionLeft: () => leaving.signal,
     isAway: () => scenes !== home.scenes,
     whenHome: (run: () => void) => void (onReturn = run),
+    whenAway: (run: () => void) => void (onAway = run),
     rename(before: string, inputName: string): void {
       for (const [sceneId, shown] of scenes) {
         const items = new Map(shown.items);
