@@ -226,6 +226,8 @@ export class Broadcast {
   /** Whether the switcher may show this source. Before a Go Live, the streamer sees each source in the preview. */
   mayShow(source: string): boolean {
     const { permit, fanOut } = this;
+    // A slow ffmpeg may still send to the last broadcast's viewers, who may belong to another account.
+    if (this.phase === 'ending' && source !== this.shownSource) return false;
     if (permit.allows(source) || this.phase === 'playing out') return true;
     // A Go Live on the phone isn't for an OBS that was stopped.
     if (source === 'B') return !permit.isGoLiveOrdered;
