@@ -50,5 +50,10 @@ export function createKeptDelay(
       request = latest;
       save();
     },
+    /** Otherwise the app would ignore the next account if it asked for the same after a restart. */
+    ownerChanged(): void {
+      request = undefined;
+      save();
+    },
   };
 }
