@@ -51,6 +51,7 @@ export class Streamer {
   #followedAt = 0;
   #obsConnectedAt = 0;
   #obsPictureAt = 0;
+  #openedAt = 0;
   #hasQuit = false;
   #wokeFromLongSleepAt = -Infinity;
   awayUntil = 0;
@@ -96,6 +97,7 @@ export class Streamer {
     service.appStarts();
     const app = startApp(pc, service);
     this.app = app;
+    this.#openedAt = steadyNow();
     this.#hasQuit = false;
     this.#delays.appOpens(isPhoneHeard);
     app.streaming.on('status', (status) => this.#take(status));
@@ -315,7 +317,8 @@ export class Streamer {
   }
 
   get canSleep(): boolean {
-    return this.app !== undefined && !this.#hasQuit;
+    // Right after its start, the app has yet to read how long it was closed.
+    return this.app !== undefined && steadyNow() > this.#openedAt && !this.#hasQuit;
   }
 
   /** The app may not know of a broadcast that the streamer's OBS has only just begun. */
