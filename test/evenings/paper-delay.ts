@@ -30,7 +30,12 @@ export function createPaperDelay(engine: Streaming, switcher: SwitcherHost): Str
       set(sec);
       return { ...DONE, targetSec: sec, clamped: false };
     },
-    delayState: () => ({ ...withoutFeatures().delay.delayState(), activeSec: delaySec, targetSec: delaySec }),
+    delayState: () => ({
+      ...withoutFeatures().delay.delayState(),
+      activeSec: delaySec,
+      targetSec: delaySec,
+      phase: delaySec > 0 ? 'live' : 'off',
+    }),
     drainDelay() {
       end ??= setTimeout(() => {
         set(0);

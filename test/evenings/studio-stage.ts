@@ -44,6 +44,10 @@ export function createStudioStage(random: Random, clock: PaperClock, isQuick: bo
     hiddenObs: new PaperStudio(stage.studio),
     seen: () => seenBy([...PLATFORMS, ...RELAYS]),
     isLitSince,
+    /** Whether some viewers see a picture of the streamer now. */
+    get isSeen(): boolean {
+      return seenBy([...PLATFORMS, ...RELAYS]).some(({ at }) => at >= clock.awakeNow - stepMs);
+    },
     /** The platforms whose viewers see a picture now. */
     shownAt: () => PLATFORMS.filter((host) => seen.get(host)?.at === clock.awakeNow),
     async pass(ms: number): Promise<void> {
