@@ -59,6 +59,7 @@ export class PutAway {
       saveMs: random.pick([50, 50, 1500]),
       fadeMs: random.pick([300, 3000]),
       hasClock: random.chance(0.5),
+      openMs: random.pick([50, 600]),
       diesAfterMs: random.pick([0, 1000, 4000]),
       hasCamera: random.chance(0.5),
     };
@@ -69,9 +70,10 @@ export class PutAway {
     const byHand = (edit: (scenes: PaperScenes) => unknown) => () => {
       const { obs } = this.stage.hiddenObs;
       // The streamer can't make two changes at the same moment.
-      if (!obs || this.#states.at(-1)?.since === this.#now) return false;
+      if (!obs || obs.scenes.isOpening || this.#states.at(-1)?.since === this.#now) return false;
       edit(obs.scenes);
-      this.#note(obs);
+      // If OBS dies before it has opened the other collection, the next OBS opens the old one.
+      if (!obs.scenes.isOpening) this.#note(obs);
       return true;
     };
     const show = (sceneItemEnabled: boolean) =>
@@ -105,7 +107,7 @@ export class PutAway {
   check(): string | undefined {
     const { obs } = this.stage.hiddenObs;
     if (obs && obs === this.#obs) this.#aliveAt = this.#now;
-    return this.#wrong;
+    return this.#wrong ?? obs?.scenes.fault;
   }
 
   get #now(): number {
@@ -129,6 +131,7 @@ export class PutAway {
     const hasLivedLong = this.#aliveAt - this.#beganAt >= UNPROVEN_MS;
     this.#hasDiedBefore = obs.goesOn || (this.#hasDiedBefore && !hasLivedLong);
     this.#obs = obs;
+    obs.client.onEvent(({ eventType }) => eventType === 'CurrentSceneCollectionChanged' && this.#note(obs));
     this.#beganAt = this.#now;
     this.#aliveAt = this.#now;
     this.#note(obs);

@@ -32,7 +32,7 @@ test.each<[string, Readonly<Record<string, ObsData>>, string]>([
   ['brought back', { SceneItemRemoved: item('Pause', 2), SceneItemCreated: item('Pause', 2) }, 'Pause 12, Faces 12'],
   [
     'hidden in another collection',
-    { SceneItemRemoved: item('Pause', 1), CurrentSceneCollectionChanging: {} },
+    { SceneItemRemoved: item('Pause', 1), CurrentSceneCollectionChanged: {} },
     'Pause 12, Faces 12',
   ],
 ])("after an item was %s, the next OBS shows the right items of the streamer's own scenes", (_what, events, shown) => {

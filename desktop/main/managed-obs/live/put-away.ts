@@ -53,7 +53,7 @@ export class PutAway {
     if (eventType === 'InputCreated' && this.#sound.has(inputName)) void this.#hearAnew(inputName, obs);
     if (eventType === 'InputNameChanged') this.#rename(filledText(eventData.oldInputName) ?? '', inputName);
     // In another scene collection, the same names can belong to other scenes and inputs.
-    if (eventType === 'CurrentSceneCollectionChanging') this.forget();
+    if (eventType === 'CurrentSceneCollectionChanged') this.forget();
   }
 
   #noteSound(inputName: string, [request, field]: readonly [string, string], eventData: ObsData): void {
