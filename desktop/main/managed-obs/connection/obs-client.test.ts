@@ -66,6 +66,35 @@ test('when OBS closes the connection, pending and later requests fail', async ()
   await expect(obs.request('StopStream')).rejects.toThrow('OBS is gone');
 });
 
+test('the app learns which scene is on air also while OBS opens another collection, and has none', async () => {
+  let scene: string | null = 'Game';
+  const port = await serveObs(WITH_PASSWORD, (socket, { requestId, requestType }) => {
+    const tell = (eventType: string) => socket.send(JSON.stringify({ op: 5, d: { eventType, eventData: {} } }));
+    // The real OBS crashes.
+    if (requestType === 'GetCurrentProgramScene' && scene === null) return socket.terminate();
+    const responseData = { currentProgramSceneName: scene };
+    socket.send(
+      JSON.stringify({ op: 7, d: { requestId, requestType, requestStatus: { result: true }, responseData } }),
+    );
+    if (requestType !== 'SetCurrentSceneCollection') return;
+    scene = null;
+    tell('CurrentSceneCollectionChanging');
+    setTimeout(() => {
+      scene = 'Talk';
+      tell('CurrentSceneCollectionChanged');
+    }, 50);
+  });
+  const obs = await connectObs({ port, password: 'secret' });
+  const changing = new Promise<unknown>((resolve) => obs.onEvent(resolve));
+  const before = obs.request('GetCurrentProgramScene');
+  void obs.request('SetCurrentSceneCollection');
+  const meanwhile = obs.request('GetCurrentProgramScene');
+  await changing;
+  const after = obs.request('GetCurrentProgramScene');
+  const names = (await Promise.all([before, meanwhile, after])).map((answer) => answer.currentProgramSceneName);
+  expect(names).toEqual(['Game', null, 'Talk']);
+});
+
 test('a launch that is called off ends its connection attempt', async () => {
   const port = await serveObs({});
   const launch = new AbortController();
