@@ -13,7 +13,6 @@ export function createBroadcastParts(
   host: Remote<HostCalls>,
   { config, hasLightCopy }: { config: Config; hasLightCopy: boolean },
 ): Pick<Parts, 'relay' | 'renditions' | 'session' | 'previews'> {
-  const setLastError = (message: string) => engine.setLastError(message);
   const relay = new CloudRelayForward({
     host,
     restartBroadcast: () => engine.broadcast.restart('cloud_recovered'),
@@ -23,7 +22,7 @@ export function createBroadcastParts(
   });
   return {
     relay,
-    renditions: createRenditions({ setLastError, emitStatus: (meta) => engine.emitStatus(meta) }),
+    renditions: createRenditions({ emitStatus: (meta) => engine.emitStatus(meta) }),
     session: createBroadcastSession({
       relay,
       fetchSummary: (sessionId) => host.cloudFetchSummary(sessionId),

@@ -24,7 +24,7 @@ import { errorText } from '#shared/error-text.ts';
 
 const ENGINE_METHODS: ReadonlySet<string> = new Set([...FIRE_AND_FORGET, ...REQUEST_REPLY]);
 
-export type HostedEngine = Engine & EventEmitter<{ status: [StatusEvent] }>;
+export type HostedEngine = Engine & EventEmitter<{ status: [StatusEvent] }> & { readonly tellNews: () => void };
 
 /** The `host` that `createEngine` gets stands for the main process. */
 export function createMediaHost<Hosted extends HostedEngine>(
@@ -55,7 +55,7 @@ export function createMediaHost<Hosted extends HostedEngine>(
 
 /** No `await` may come before the engine's method, so that all calls take effect in the order of their messages. */
 async function answer(
-  streaming: Engine,
+  streaming: HostedEngine,
   { method, args, reqId }: CallMessage,
   post: (message: MediaMessage) => void,
 ): Promise<void> {
@@ -67,6 +67,8 @@ async function answer(
   try {
     const engine = streaming as unknown as Record<string, (...args: readonly unknown[]) => unknown>;
     const result = await engine[method]?.(...args);
+    // An answer confirms all earlier orders, so the main process must already know what they have changed.
+    streaming.tellNews();
     if (reqId) post(reply(reqId, result));
   } catch (error) {
     if (reqId) post(reply(reqId, undefined, errorText(error)));

@@ -58,14 +58,17 @@ function start(destination: Partial<ResolvedDestination> & { port: number }, sou
       source: () => ({ ...program, ...source }),
       publishAt: (url) => ingest.publishOn(new URL(url).pathname),
       startFfmpeg(options) {
-        const ffmpeg = startFfmpeg(options);
+        const onLine = (line: string) => {
+          said.push(line);
+          options.onLine?.(line);
+        };
+        const ffmpeg = startFfmpeg({ ...options, onLine });
         if (ffmpeg.pid) pids.push(ffmpeg.pid);
         return ffmpeg;
       },
     },
   );
   const note = () => said.push(JSON.stringify([record.status, record.lastError, record.lastProgress]));
-  record.on('change', note);
   record.on('exit', (exit) => {
     note();
     exits.push(exit);

@@ -25,8 +25,6 @@ const plainProgram: Partial<DelayForward> = {
 };
 
 let asked: string[];
-/** The length of the delay at the time of each status message. */
-let told: number[];
 let host: {
   isOnAir: boolean;
   phase: BroadcastPhase;
@@ -44,7 +42,6 @@ const spool = new DiskDelaySpool({ root: temporaryFolder() });
 
 beforeEach(() => {
   asked = [];
-  told = [];
   let fit = (): void => {};
   let installed = 0;
   const card = new Promise<void>((resolve) => (fit = resolve));
@@ -100,7 +97,7 @@ beforeEach(() => {
   host = state;
   delay = new StreamDelay(
     {
-      emitStatus: () => void told.push(delay.targetSec),
+      emitStatus: () => {},
       endProgramReaders: () => {},
       fanoutAudioTrackCount: () => 1,
       broadcast: {
@@ -175,7 +172,7 @@ test.each([
   const usual = { ...host };
   Object.assign(host, now);
   expect(await delay.setDelay(seconds, { jumpCutConfirmed: true })).toEqual({ ...verdict, clamped: false });
-  expect([delay.targetSec, told.at(-1)]).toEqual([seconds, seconds]);
+  expect(delay.targetSec).toBe(seconds);
   asked = [];
   Object.assign(host, usual);
   delay.broadcastBegins();
@@ -199,13 +196,6 @@ test('a delay that is turned off between two programs stays off, though an earli
   host.hostsDelay = true;
   host.fit();
   expect(await early).toMatchObject({ ok: false, reason: 'overtaken' });
-});
-
-test('a cut between two broadcasts is reported, so that the next media process does not bring the delay back', () => {
-  host.hostsDelay = false;
-  delay.restoreDelay(20);
-  delay.cutDelay();
-  expect(told).toEqual([0]);
 });
 
 test.each<[what: string, phase: BroadcastPhase, asked: string[]]>([

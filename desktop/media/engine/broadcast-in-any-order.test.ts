@@ -135,7 +135,6 @@ function createScenario(seed: number) {
       asked.goLiveOnAir = asked.goLive;
       asked.streamerObs &&= isPublishing(STREAMER_OBS);
     },
-    setLastError: () => undefined,
     endsAfterMs: () => surroundings.endsAfterMs,
     onStart({ output }) {
       if (!asked.goLiveOnAir && !asked.streamerObs) wrongs.push(`sends to ${output} unasked`);

@@ -9,7 +9,6 @@ const TAKEN_WITHIN_MS = 10_000;
 export interface ObsCodecWorld {
   /** Whether at least one destination gets the picture of the streamer's OBS. */
   readonly isTaken: () => boolean;
-  readonly onChange: () => void;
 }
 
 export class ObsCodec {
@@ -43,11 +42,9 @@ export class ObsCodec {
     this.#isOverdue = false;
     clearTimeout(this.#due);
     if (this.isForeign) this.#due = setTimeout(() => this.#judge(), TAKEN_WITHIN_MS).unref();
-    this.world.onChange();
   }
 
   #judge(): void {
     this.#isOverdue = !this.world.isTaken();
-    this.world.onChange();
   }
 }

@@ -112,11 +112,7 @@ export class OnAir {
     const { delay, relay, session, previews } = this.world.parts;
     const { at = Date.now(), afterwards } = this.#stop ?? {};
     const isStopped = this.#stop !== undefined || reason !== 'publisher_done';
-    if (isStopped) {
-      relay.resetEpisode();
-      // The next broadcast has its own troubles.
-      this.world.setLastError(null);
-    }
+    if (isStopped) relay.resetEpisode();
     if (this.fanOut.isSending) this.rules.limit.expectReturn();
     this.fanOut.stopAll(reason);
     this.#stop = isStopped && this.fanOut.hasProcesses ? { at, phase: 'ending' } : undefined;

@@ -119,6 +119,8 @@ export interface Renditions {
     programSize: Size | null,
   ): ReadonlyMap<string, string>;
   isOutputPath(streamPath: string): boolean;
+  /** Tells the streamer why a destination doesn't get its copy. */
+  readonly trouble: string | null;
   stopAll(): void;
 }
 

@@ -20,7 +20,6 @@ function createDestination({ serverUrl = 'rtmp://a.example/app', source = progra
   const resolvedKey = { serverUrl, streamKey: 'sk_1' };
   const record = new DestProc({ id: 1, platform: 'twitch', resolvedKey, renditionSourceUrl }, world);
   const events: unknown[] = [];
-  record.on('change', () => events.push('change'));
   record.on('exit', (exit) => events.push(exit));
   record.spawn();
   return {
@@ -135,7 +134,7 @@ test.each([
   record.on('exit', () => expect(record.isStopped).toBe(false));
   exit(end);
   expect(record).toMatchObject({ ...shown, isRunning: false });
-  expect(events.filter((event) => event !== 'change')).toEqual([{ code: end.code, signal: end.signal, intentional }]);
+  expect(events).toEqual([{ code: end.code, signal: end.signal, intentional }]);
 });
 
 test('a veto during an exit prevents the retry', () => {
@@ -163,17 +162,15 @@ test('a stopped destination has not failed, whatever the exit code of its ffmpeg
   record.stop();
   exit(CRASH);
   expect(record).toMatchObject({ status: 'stopped', lastError: null, isRunning: false });
-  expect(events).toEqual(['change', { code: 1, signal: null, intentional: true }]);
+  expect(events).toEqual([{ code: 1, signal: null, intentional: true }]);
 });
 
-test('figures are reported at the end of a progress block, errors at once, and a new ffmpeg starts without figures', () => {
-  const { record, events, say, exit } = createDestination();
+test('a new ffmpeg starts without the figures of the last one', () => {
+  const { record, say, exit } = createDestination();
   say(VIDEO, 'rtmp://a.example/app/***: I/O error' + '!'.repeat(300));
-  expect(events).toEqual(['change', 'change']);
   expect(record.lastError).toHaveLength(200);
   vi.advanceTimersByTime(500);
   say('total_size=1000', 'fps=29.9', 'progress=continue');
-  expect(events).toHaveLength(3);
   expect(record.lastProgress).toEqual({ at: 50_500, sourceWidth: 1280, sourceHeight: 720, bytes: 1000, fps: '30' });
   exit(CRASH);
   vi.advanceTimersByTime(3000);

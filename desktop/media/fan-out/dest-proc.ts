@@ -37,10 +37,9 @@ export interface DestWorld {
 }
 
 /**
- * Emits `change` when the app's windows may have to show something new, and `exit` when ffmpeg has ended. A new ffmpeg
- * follows after a pause, unless `stop` or `vetoRetry` was called.
+ * Emits `exit` when ffmpeg has ended. A new ffmpeg follows after a pause, unless `stop` or `vetoRetry` was called.
  */
-export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
+export class DestProc extends EventEmitter<{ start: []; exit: [DestExit] }> {
   status: DestinationStatus = 'starting';
   /** Reported by the current ffmpeg. */
   lastProgress: FfmpegProgress | null = null;
@@ -114,6 +113,7 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
     });
     this.#ffmpeg = ffmpeg;
     this.#watch = this.#watchOver(ffmpeg, inputUrl, program);
+    if (this.isRunning) this.emit('start');
     if (tsUplink && ffmpeg.output) {
       this.#uplink = openTsUplink(tsUplink, ffmpeg.output, (reason) => this.#onUplinkLost(ffmpeg, reason));
     }
@@ -153,7 +153,7 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
   retryNow(): void {
     this.#retryCount = 0;
     clearTimeout(this.#retryTimer);
-    this.#retry();
+    this.spawn();
   }
 
   /** If ffmpeg still reacts, it tells the destination's server that the stream is over. */
@@ -180,7 +180,7 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
 
   #onLine(line: string): void {
     const now = Date.now();
-    const { kind, figures, isNews } = readFfmpegLine(line, now);
+    const { kind, figures } = readFfmpegLine(line, now);
     this.lastProgress = { at: now, ...this.lastProgress, ...figures };
     if (kind !== 'progress') this.#logTail = `${this.#logTail}${line}\n`.slice(-MAX_TAIL_LENGTH);
     if (kind === 'error') this.#lastFailure = line.slice(0, MAX_ERROR_LENGTH);
@@ -192,7 +192,6 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
       this.status = 'active';
       this.isFailing = false;
     }
-    if (isNews) this.emit('change');
   }
 
   /** Whether ffmpeg still gets data. The app can't see separate audio tracks, so it then looks at the program. */
@@ -216,7 +215,6 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
 
     if (this.isStopped) {
       this.status = 'stopped';
-      this.emit('change');
       this.emit('exit', { code, signal, intentional: true });
       return;
     }
@@ -252,7 +250,6 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
     this.status = 'errored';
     this.isFailing = true;
     this.#lastFailure = message;
-    this.emit('change');
   }
 
   #retryLater(): void {
@@ -260,12 +257,7 @@ export class DestProc extends EventEmitter<{ change: []; exit: [DestExit] }> {
     this.#retryCount += 1;
     const { platform } = this.destination;
     console.log(`[streaming] ${platform} retrying in ${delayMs}ms (attempt ${this.#retryCount})`);
-    this.#retryTimer = setTimeout(() => this.#retry(), delayMs).unref();
-  }
-
-  #retry(): void {
-    this.spawn();
-    this.emit('change');
+    this.#retryTimer = setTimeout(() => this.spawn(), delayMs).unref();
   }
 
   get #lastWords(): string {

@@ -26,7 +26,6 @@ async function plan(
     renditions: {
       serve: (all) =>
         new Map(all.filter(({ resolution }) => resolution).map(({ id }) => [String(id), `copy for ${id}`])),
-      isOutputPath: () => false,
       stopAll: () => undefined,
     },
     ...request,
@@ -64,7 +63,7 @@ test('a destination whose copy fails never gets a picture that its platform refu
   const serve = () => {
     throw new Error('no encoder');
   };
-  const renditions = { serve, isOutputPath: () => false, stopAll: vi.fn() };
+  const renditions = { serve, stopAll: vi.fn() };
   const kick = on('kick', { resolution: '1920x1080' });
   const planned = await plan([on('youtube'), kick], { canvas: CANVAS_1440, renditions });
   expect(planned.outcome === 'planned' && [ids(planned.destinations), ids(planned.skipped)]).toEqual([

@@ -21,7 +21,7 @@ export interface PlanRequest extends Pick<ProgramSource, 'canvasSources' | 'audi
   /** For a program that doesn't come from the switcher. */
   readonly readProgramSize: () => Promise<Size | null>;
   readonly audioMatrix: AudioMatrixConfig | null;
-  readonly renditions: Renditions;
+  readonly renditions: Pick<Renditions, 'serve' | 'stopAll'>;
 }
 
 export interface PlannedDestinations {

@@ -32,7 +32,6 @@ function createBroadcast(relay: Partial<CloudRelay> = {}) {
       return service.answers[id];
     },
     emitStatus: () => undefined,
-    setLastError: () => undefined,
     endsAfterMs: () => 500,
     ownerPresence: () => service.owner,
   });

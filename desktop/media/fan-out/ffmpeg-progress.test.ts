@@ -17,16 +17,16 @@ test.each([
   ['speed=N/A', {}],
   ['frame=12', {}],
 ])('the figure in %j', (line, figures) => {
-  expect(readFfmpegLine(line, 1000)).toEqual({ kind: 'progress', figures, isNews: 'at' in figures });
+  expect(readFfmpegLine(line, 1000)).toEqual({ kind: 'progress', figures });
 });
 
 test('the description of the input tells the size and the rates of a copied stream', () => {
   const video =
     'Stream #0:0: Video: h264 (High), yuv420p(tv), 1920x1080 [SAR 1:1 DAR 16:9], 6000 kb/s, 59.94 fps, 1k tbn';
   const figures = { sourceWidth: 1920, sourceHeight: 1080, sourceBitrateKbps: 6000, fps: '60' };
-  expect(readFfmpegLine(video, 1000)).toEqual({ kind: 'log', figures, isNews: true });
+  expect(readFfmpegLine(video, 1000)).toEqual({ kind: 'log', figures });
   const audio = 'Stream #0:1: Audio: aac (LC), 48000 Hz, stereo, fltp, 160 kb/s';
-  expect(readFfmpegLine(audio, 1000)).toEqual({ kind: 'log', figures: {}, isNews: false });
+  expect(readFfmpegLine(audio, 1000)).toEqual({ kind: 'log', figures: {} });
 });
 
 test.each([

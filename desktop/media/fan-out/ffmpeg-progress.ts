@@ -24,19 +24,12 @@ export interface FfmpegLine {
   readonly kind: 'progress' | 'log' | 'error';
   /** The figure `at` comes only with the last line of a progress report. */
   readonly figures: Figures;
-  /** Whether the app's windows may have to show something new. */
-  readonly isNews: boolean;
 }
 
 export function readFfmpegLine(line: string, now: number): FfmpegLine {
   const [, key, value] = /^(\w+)=(.+)$/.exec(line) ?? [];
-  if (key && value) {
-    const figures = readFigure(key, value.trim(), now);
-    return { kind: 'progress', figures, isNews: figures.at !== undefined };
-  }
-  const figures = readVideoStream(line);
-  const isError = looksLikeFfmpegError(line);
-  return { kind: isError ? 'error' : 'log', figures, isNews: isError || Object.keys(figures).length > 0 };
+  if (key && value) return { kind: 'progress', figures: readFigure(key, value.trim(), now) };
+  return { kind: looksLikeFfmpegError(line) ? 'error' : 'log', figures: readVideoStream(line) };
 }
 
 /**

@@ -17,7 +17,7 @@ const small = (id: number) => destination(id, { resolution: '1280x720' });
 function create() {
   const startedAt: number[] = [];
   const { startFfmpeg, started } = createPaperFfmpegs({ onStart: () => startedAt.push(Date.now()) });
-  const world = { setLastError: vi.fn(), emitStatus: vi.fn(), startFfmpeg };
+  const world = { emitStatus: vi.fn(), startFfmpeg };
   const outputs = () => started.map(({ output }) => output);
   const stopped = () => started.filter(({ isTold }) => isTold).map(({ output }) => output);
   return { renditions: createRenditions(world), started, startedAt, outputs, stopped, ...world };
@@ -64,7 +64,7 @@ test('a destination gets the program itself if the program already has the wante
 });
 
 test('an encode that keeps failing is reported once and retried more slowly, until it has run for a while', () => {
-  const { renditions, started, startedAt, setLastError, emitStatus } = create();
+  const { renditions, started, startedAt, emitStatus } = create();
   renditions.serve([small(1)], MASTER, null);
   const runs = [100, 100, 100, 100, 2500, 100, 100, 100];
   for (const ms of runs) {
@@ -78,9 +78,12 @@ test('an encode that keeps failing is reported once and retried more slowly, unt
   expect(emitStatus.mock.calls).toEqual(
     [1, 2].map(() => [{ reason: 'rendition-transcode-failing', renditionError: 'Connection refused' }]),
   );
-  expect(setLastError).toHaveBeenCalledWith(
+  const told = renditions.trouble;
+  vi.advanceTimersByTime(2500);
+  expect([told, renditions.trouble]).toEqual([
     'Per-destination output transcode failing: Connection refused. The destination may not go live — try a different codec/resolution or remove the custom output.',
-  );
+    null,
+  ]);
 });
 
 test('an ffmpeg that cannot carry the codec is ended, since it may hang, and the streamer reads why', () => {

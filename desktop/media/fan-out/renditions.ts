@@ -22,14 +22,13 @@ const SLOW_RETRY_MS = 5000;
 const MAX_ERROR_LENGTH = 200;
 
 export interface RenditionsWorld {
-  readonly setLastError: (message: string) => void;
   readonly emitStatus: (meta: StatusMeta) => void;
   readonly startFfmpeg?: StartFfmpeg;
 }
 
 export function createRenditions(world: RenditionsWorld): Renditions {
   /** By the address to which ffmpeg sends its copy of the program. */
-  const running = new Map<string, KeptFfmpeg>();
+  const running = new Map<string, Transcode>();
   /** Paths are never removed, because the last data of a stopped copy must not be taken for the program. */
   const outputPaths = new Set<string>();
 
@@ -59,6 +58,9 @@ export function createRenditions(world: RenditionsWorld): Renditions {
       return new Map([...sourceByDestId].filter(([, sourceUrl]) => sourceUrl !== masterUrl));
     },
     isOutputPath: (streamPath) => outputPaths.has(streamPath),
+    get trouble() {
+      return [...running.values()].map((transcode) => transcode.trouble()).find((text) => text !== null) ?? null;
+    },
     stopAll: () => stopAllBut([]),
   };
 }
@@ -73,22 +75,28 @@ function isSizeNeeded(programSize: Size, destinations: readonly ResolvedDestinat
   return isAskedFor || !haveSameShape(programSize, maxCanvasResolution(destinations));
 }
 
-function keepTranscoding(rendition: TranscodeOutput, world: RenditionsWorld): KeptFfmpeg {
+interface Transcode {
+  readonly stop: () => void;
+  readonly trouble: () => string | null;
+}
+
+function keepTranscoding(rendition: TranscodeOutput, world: RenditionsWorld): Transcode {
   const { masterUrl, outUrl, width, height, codec } = rendition;
   let lastError = '';
   /** The error message of an ffmpeg that doesn't support the chosen video format. */
   let refusal = '';
   let quickFailures = 0;
+  let failure = '';
 
   const fail = (reason: string): void => {
     quickFailures += 1;
+    failure = reason;
     if (quickFailures !== RENDITION_FAILFAST_LIMIT) return;
     console.error(`[rendition] FAILFAST (${quickFailures}×) ${outUrl}: ${reason}`);
-    world.setLastError(
-      `Per-destination output transcode failing: ${reason}. The destination may not go live — try a different codec/resolution or remove the custom output.`,
-    );
     world.emitStatus({ reason: 'rendition-transcode-failing', renditionError: reason });
   };
+
+  const isFailing = () => quickFailures >= RENDITION_FAILFAST_LIMIT;
 
   console.log(`[rendition] transcoding ${masterUrl} → ${outUrl} (${width}x${height} ${codec})`);
   const transcode = new KeptFfmpeg({
@@ -117,8 +125,14 @@ function keepTranscoding(rendition: TranscodeOutput, world: RenditionsWorld): Ke
       else if (signal === null) {
         fail(lastError || `rendition transcode exited code=${code} on launch (encoder ${codec} may be unsupported)`);
       }
-      return quickFailures >= RENDITION_FAILFAST_LIMIT ? SLOW_RETRY_MS : undefined;
+      return isFailing() ? SLOW_RETRY_MS : undefined;
     },
   });
-  return transcode;
+  return {
+    stop: () => transcode.stop(),
+    trouble: () =>
+      isFailing() && transcode.runningMs < RENDITION_QUICK_EXIT_MS
+        ? `Per-destination output transcode failing: ${failure}. The destination may not go live — try a different codec/resolution or remove the custom output.`
+        : null,
+  };
 }

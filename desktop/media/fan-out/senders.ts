@@ -4,7 +4,8 @@ import { DestProc, type DestExit, type DestWorld } from './dest-proc.ts';
 import { isSentAlike } from './send-plan.ts';
 
 export interface SendersWorld extends DestWorld {
-  readonly onChange: () => void;
+  /** An ffmpeg has begun to send. */
+  readonly onStart: () => void;
   readonly onExit: (record: DestProc, exit: DestExit) => void;
 }
 
@@ -55,7 +56,7 @@ export class Senders {
 
   #create(destination: ResolvedDestination): DestProc {
     const record = new DestProc(destination, this.world);
-    record.on('change', this.world.onChange);
+    record.on('start', this.world.onStart);
     record.on('exit', (exit) => this.world.onExit(record, exit));
     return record;
   }

@@ -80,12 +80,10 @@ export function createPhonePulls(
     startIrl({ relayStudioUrl }) {
       if (!relayStudioUrl || !phone.start(relayStudioUrl)) return;
       console.log(`[streaming] IRL armed → ${relayHost(relayStudioUrl)} (pull into ${SOURCE_A} when phone goes live)`);
-      engine.emitStatus({ reason: 'progress' });
     },
     stopIrl() {
       phone.stop();
       switcher.sourceATurnedOff();
-      engine.emitStatus({ reason: 'progress' });
     },
     startHealthPull(relayStudioUrl) {
       if (!relayStudioUrl || !health.start(relayStudioUrl)) return;

@@ -74,7 +74,7 @@ const endAll = (ffmpegs: readonly Ffmpeg[]) => ffmpegs.forEach((ffmpeg) => ffmpe
 
 /** As the app does it: each smaller size is encoded once, for all platforms that want it. */
 function shareCopies(): () => void {
-  const renditions = createRenditions({ setLastError: () => {}, emitStatus: () => {}, startFfmpeg: start });
+  const renditions = createRenditions({ emitStatus: () => {}, startFfmpeg: start });
   const resolvedKey = { serverUrl: '', streamKey: '' };
   const destinations = DESTINATIONS.map((destination) => ({ ...destination, resolvedKey }));
   const sources = renditions.serve(destinations, masterUrl, { width: 1920, height: 1080 });

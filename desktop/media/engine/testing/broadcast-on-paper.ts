@@ -5,7 +5,7 @@ import { plainProgram } from '../../testing/plain-program.ts';
 import { Broadcast, type BroadcastWorld } from '../broadcast.ts';
 
 export type PaperWorld = PaperFfmpegOptions &
-  Pick<BroadcastWorld, 'parts' | 'mode' | 'fetchKeys' | 'emitStatus' | 'setLastError'> & {
+  Pick<BroadcastWorld, 'parts' | 'mode' | 'fetchKeys' | 'emitStatus'> & {
     readonly canvasSources?: ReadonlyMap<string, string>;
   } & Partial<Pick<BroadcastWorld, 'ownerPresence'>>;
 

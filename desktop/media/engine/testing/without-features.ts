@@ -93,6 +93,7 @@ function localOnly(): CloudRelay {
 const noRenditions: Renditions = {
   serve: () => new Map(),
   isOutputPath: () => false,
+  trouble: null,
   stopAll: nothing,
 };
 
