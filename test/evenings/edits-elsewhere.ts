@@ -104,9 +104,9 @@ export function onThePhone({ random, stage, watch, newNumber }: EditsWorld): Eve
       const others = isFollowed && deletedOn('page')(sources, source, id);
       const tellApp = async () => {
         void stage.turnWindow(false);
-        await handlers['studio.applyScene']({ id, activate: false });
+        const { ok } = await handlers['studio.applyScene']({ id, activate: false });
         // The app may have failed to read the scene. The page then has to tell it again.
-        if (trouble.mood !== 'answering') watch.wishes.doubt(`${id} ${tagOf(source)} there`);
+        if (!ok || trouble.mood !== 'answering') watch.wishes.doubt(`${id} ${tagOf(source)} there`);
       };
       if (others) setTimeout(() => void tellApp(), 1);
       return others;
