@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { readIni } from '#shared/obs-ini.ts';
 import { type ObsData, ObsRefusal } from '../../desktop/main/managed-obs/connection/obs-client.ts';
 import { profileRoot, scenesDir } from '../../desktop/main/managed-obs/profile/files.ts';
-import { STUDIO_CAMERA } from '../../desktop/main/managed-obs/scene-build/compile-for-obs.ts';
+import { STUDIO_CAMERA } from '../../desktop/main/managed-obs/scene-build/cameras.ts';
 import { OBS_FOLDER, read, write } from './paper-disk.ts';
 import { outside } from './paper-process.ts';
 

@@ -54,37 +54,6 @@ test("viewers see neither black nor a wrong scene while ten changes are made, an
   expect(background).toMatch(/^(black )*(green )+(\w+ ){0,12}cyan( cyan)*$/);
 });
 
-test('a phone as the new camera replaces the old camera in every scene', async () => {
-  const bench = await prepareStudio();
-  const sink = await startSink({ recordTo: temporaryFolder() });
-  const small = { ...camera(), x: 960, w: 960, h: 540 };
-  bench.service.state.scenes = [
-    sceneOf(1, [camera(), native('w', 'window_capture', { x: 960 })]),
-    sceneOf(2, [native('w', 'window_capture'), small]),
-  ];
-  const studio = await bench.start({ publishUrl: `rtmp://127.0.0.1:${sink.port}/irl/A` });
-  const itemsOf = async (sceneName: string) => {
-    const { sceneItems } = await call(studio.ws, 'GetSceneItemList', { sceneName });
-    return (sceneItems as { sourceName: string; inputKind: string; sceneItemTransform: object }[]).map(
-      ({ sourceName, inputKind, sceneItemTransform }) => ({ sourceName, inputKind, sceneItemTransform }),
-    );
-  };
-  const before = await itemsOf('VeskStream-2');
-  expect(before.map(({ inputKind }) => inputKind)).toContain('dshow_input');
-  const { deviceId: _deviceId, ...feed } = camera();
-  await studio.applyScene(1, sceneOf(1, [{ ...feed, type: 'studio-input' }]).scene as Scene);
-  const kinds = async (sceneName: string) => (await itemsOf(sceneName)).map(({ inputKind }) => inputKind);
-  expect(await kinds('VeskStream-1')).toEqual(['ffmpeg_source']);
-  expect(await itemsOf('VeskStream-2')).toMatchObject(
-    before.map((item) =>
-      item.sourceName === 'studio-cam' ? { sourceName: 'studio-cam', inputKind: 'ffmpeg_source' } : item,
-    ),
-  );
-  await studio.applyScene(1, sceneOf(1, [camera()]).scene as Scene);
-  expect(await itemsOf('VeskStream-2')).toEqual(before);
-  await studio.stop();
-});
-
 test('a new camera replaces the old camera in the scenes, but not in a group that the streamer has made', async () => {
   const sceneName = 'VeskStream-1';
   const holding = (id: string, name: string, item: string) => {

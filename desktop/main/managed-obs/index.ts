@@ -28,7 +28,8 @@ import { HangRecovery } from './scene-build/hang-recovery.ts';
 import { readScenes, readStudioUrl, type WithEdits } from './service-reads.ts';
 
 export { isSameKind } from './scene-build/build-scene.ts';
-export { compileForObs, inputNamesInObs, NO_HANGS, inputNames, STUDIO_CAMERA } from './scene-build/compile-for-obs.ts';
+export { isStudioCamera } from './scene-build/cameras.ts';
+export { compileForObs, inputNamesInObs, NO_HANGS, inputNames } from './scene-build/compile-for-obs.ts';
 export type { HangRecovery, QuarantineEntry } from './scene-build/hang-recovery.ts';
 export type { ReadyHandle, StudioHandle } from './launch/studio-handle.ts';
 export { type ObsEvent, unlessRefused } from './connection/obs-client.ts';

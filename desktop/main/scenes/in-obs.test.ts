@@ -7,22 +7,18 @@ const cameras = (deviceId?: string): Scene['sources'] => {
   return [{ ...place, id: 'cam', type: 'camera', ...(deviceId !== undefined && { deviceId }) }];
 };
 
-test.each<[string, readonly string[], readonly number[]]>([
-  ['no, a scene had it when it was built', ['One'], []],
-  ['no, a scene has it', ['Two'], []],
-  ['yes, no scene had it', ['Other'], [2]],
-  ['no, it was seen before', ['Other', 'Other'], []],
-  ['yes, the streamer goes back to it', ['Other', 'One'], [2]],
-])('is a webcam in OBS the streamer’s own choice, which then counts for all scenes? %s', (_what, seen, changed) => {
+test('a webcam chosen in OBS counts for the scenes that share its input, and for no other scene', () => {
   const inObs = createScenesInObs();
-  for (const [index, device] of ['One', 'Two', undefined].entries()) {
+  const inputs = ['studio-cam', 'studio-cam-2', 'studio-cam', 'studio-cam-3'];
+  for (const [index, device] of ['Face', 'Desk', 'Face', undefined].entries()) {
     const scene: Scene = { version: 1, audio: { micLevel: 1, overlayLevel: 1 }, sources: cameras(device) };
-    inObs.recordBuild(index + 1, scene, new Map([['studio-cam', 1]]));
-    // The streamer has since deleted the first scene's webcam.
-    if (device === 'One') inObs.record(1, { scene: { ...scene, sources: [] }, items: new Map(), takenOut: new Map() });
+    inObs.recordBuild(index + 1, scene, new Map([[inputs[index] ?? '', 1]]));
   }
-  const answers = seen.map((device) => inObs.takeDevice(device));
-  expect([...(answers.at(-1) ?? [])].flatMap(([id, changes]) => (changes.size > 0 ? [id] : []))).toEqual(changed);
+  const take = (inputName: string, device: string) => [...inObs.takeWebcam(inputName, device).keys()];
+  expect(take('studio-cam', 'Face')).toEqual([]);
+  expect(take('studio-cam', 'Room')).toEqual([1, 3]);
+  expect(take('studio-cam', 'Room')).toEqual([]);
+  expect(take('studio-cam-2', 'Room')).toEqual([2]);
 });
 
 test.each([

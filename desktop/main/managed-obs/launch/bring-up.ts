@@ -16,6 +16,7 @@ import { clearSeedMarker } from '../profile/local-scenes.ts';
 import { recordsStreams, type SoundWish } from '../profile/recording-settings.ts';
 import { itemsOf } from '../profile/sources-of-obs.ts';
 import { buildScene, isUnknownKind, type ItemIds } from '../scene-build/build-scene.ts';
+import { withCameraInObs } from '../scene-build/cameras.ts';
 import { compileForObs, formerInputNames, type SceneCompiler } from '../scene-build/compile-for-obs.ts';
 import type { HangRecovery } from '../scene-build/hang-recovery.ts';
 import { FITTED, lacksItsBox, readSceneItems } from '../scene-build/scene-items.ts';
@@ -181,7 +182,9 @@ async function buildScenes(launch: BringUp): Promise<StudioScenes> {
 async function buildOne(launch: BringUp, row: SceneLike): Promise<ItemIds> {
   const { obs, budget, hangs, until } = launch;
   const { timeoutMs, retries } = budget;
-  const scene = compileForObs(row, await obsCanvas(obs), launch);
+  const chooseCamera = () => withCameraInObs(row, (type, data) => call(obs, type, data, timeoutMs));
+  const named = await callWithRetry(chooseCamera, { retries, until });
+  const scene = compileForObs(named, await obsCanvas(obs), launch);
   const attempt = async <Answer>(op: ObsSceneOp, step: () => Promise<Answer>): Promise<Answer> => {
     const onRetry = (retry: number) => {
       if (retry > 1) return;

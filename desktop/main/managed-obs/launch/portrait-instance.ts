@@ -13,6 +13,7 @@ import { startStream } from '../output/stream.ts';
 import { maskObsLogs } from '../profile/obs-logs.ts';
 import { resetSceneCollection } from '../profile/scene-collection.ts';
 import { buildScene, isUnknownKind } from '../scene-build/build-scene.ts';
+import { withCameraInObs } from '../scene-build/cameras.ts';
 import { compileForObs, NO_HANGS, type SceneCompiler } from '../scene-build/compile-for-obs.ts';
 import { hideObsWindowByPid } from '../window/obs-window.ts';
 import { connectWithRetry } from './connect.ts';
@@ -106,7 +107,9 @@ async function bringUpPortrait(obs: ObsClient, { plan, studioUrl, baseUrl }: Por
   );
   const names: string[] = [];
   for (const row of plan.scenes) {
-    const scene = compileForObs(row, await obsCanvas(obs), { studioUrl, baseUrl, hangs: NO_HANGS });
+    const chooseCamera = () => withCameraInObs(row, (type, data) => call(obs, type, data, timeoutMs));
+    const named = await repeat('choice of the camera', chooseCamera);
+    const scene = compileForObs(named, await obsCanvas(obs), { studioUrl, baseUrl, hangs: NO_HANGS });
     await buildScene(obs, scene, { timeoutMs, attempt: ({ op }, step) => repeat(`scene-preload op (${op})`, step) });
     names.push(scene.obsName);
   }

@@ -93,7 +93,7 @@ test('the webcam is found in a group as well', async () => {
   });
   const { items, camera } = await live.readScene('Game');
   expect(items).toHaveLength(1);
-  expect(camera).toEqual({ type: 'camera', deviceId: 'Cam' });
+  expect(camera).toMatchObject({ sourceName: 'studio-cam', camera: { type: 'camera', deviceId: 'Cam' } });
 });
 
 test('when OBS refuses a request, lists are empty and other answers hold the reason', async () => {

@@ -3,6 +3,7 @@
  * scene file, it copies them from the old file.
  */
 import { isRecord, listOf, recordOf } from '#shared/outside-data.ts';
+import { isStudioCamera } from '../scene-build/cameras.ts';
 import { inputNames, type SceneCompiler } from '../scene-build/compile-for-obs.ts';
 import { type OldName, oldName, type OldNames } from '../scene-build/old-names.ts';
 import { ARTIFACT_SCENES, isManagedSceneName, sceneNameForId } from '../scene-name.ts';
@@ -21,6 +22,10 @@ export interface SourcesOfObs {
   readonly serviceScenes: readonly SceneLike[];
   readonly hangs: SceneCompiler['hangs'];
 }
+
+/** Whether a source's input was called `lastName`. A camera stays the scene's camera, even if it is another webcam now. */
+export const wasNamed = (name: string, lastName: unknown, lastNames: OldNames): boolean =>
+  isStudioCamera(name) ? isStudioCamera(lastName) : (lastNames.get(name) ?? name) === lastName;
 
 type Holding = { readonly settings?: unknown } | undefined;
 
@@ -105,7 +110,7 @@ function createNamer(
   const idsBeside = new Set(inScene.map((item) => item.id));
   const namesBeside = new Set(itemsOf(built).flatMap((item) => (idsBeside.has(item.id) ? [item.name] : [])));
   return ({ name: lastName, visible = true }) => {
-    const names = own.filter((name) => (lastNames.get(name) ?? name) === lastName);
+    const names = own.filter((name) => wasNamed(name, lastName, lastNames));
     const beside = own.some((name) => name === lastName) ? [] : inScene.filter(({ name }) => name === lastName);
     const left = names
       .filter((name) => !grouped.has(nameOf(name)))

@@ -51,7 +51,7 @@ function shownFrom(scene: Scene, items: readonly ObsItem[] = built(scene)): Show
 }
 
 function lookAt(shown: ShownScene, items: readonly ObsItem[], { grouped = [], takenIds = [] }: More = {}) {
-  const { camera: webcam } = items.find((item) => item.camera) ?? {};
+  const webcam = items.find((item) => item.camera);
   const imageSizes = new Map([['Logo', { w: 320, h: 180 }]]);
   const current: ObsScene = { canvas: CANVAS, items, grouped, camera: webcam, imageSizes };
   return mergeEdits({ sceneId: 1, shown, current, compile: (each) => compiled(each).ops, takenIds });

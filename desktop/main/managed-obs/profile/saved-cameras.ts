@@ -1,0 +1,58 @@
+/** Finds for the camera of each scene the input that OBS has saved for it, with its volume, mute and filters. */
+import type { ObsCollection } from '#shared/obs-import/to-collection.ts';
+import { listOf, recordOf } from '#shared/outside-data.ts';
+import { isSameKind } from '../scene-build/build-scene.ts';
+import { cameraOf, cameraShownBy, chooseCameraInput, isStudioCamera, withCameraInput } from '../scene-build/cameras.ts';
+import type { splitByCanvas } from '../scene-build/compile-for-obs.ts';
+import { sceneNameForId } from '../scene-name.ts';
+import type { SceneLike } from '../service-reads.ts';
+import { isOwnScene, itemsOf, namesIn, type Saved, type SourcesOfObs } from './sources-of-obs.ts';
+
+type Canvases = ReturnType<typeof splitByCanvas>;
+type Last = SourcesOfObs['last'];
+
+export async function withSavedCameras({ main, vertical }: Canvases, last: Last): Promise<Canvases> {
+  const wanted = new Map([...main, ...vertical].map((row) => [sceneNameForId(row.id), cameraOf(row)]));
+  const inputs = [...last.values()].filter(({ name }) => isStudioCamera(name));
+  const cameras = new Map(inputs.map(({ name, id, settings }) => [String(name), cameraShownBy(id, settings)]));
+  const isNeeded = (inputName: string) =>
+    [...last.values()].some((scene) => {
+      const name = String(scene.name);
+      const isKept = isOwnScene(scene) || (wanted.has(name) && wanted.get(name) === cameras.get(inputName));
+      return isKept && namesIn(name, last).includes(inputName);
+    });
+  const choose = async (rows: readonly SceneLike[]) => {
+    const named: SceneLike[] = [];
+    for (const row of rows) {
+      const camera = cameraOf(row);
+      const own = namesIn(sceneNameForId(row.id), last).find(isStudioCamera);
+      const inputName = camera === undefined ? '' : await chooseCameraInput(camera, { cameras, own, isNeeded });
+      if (camera !== undefined) cameras.set(inputName, camera);
+      named.push(withCameraInput(row, inputName));
+    }
+    return named;
+  };
+  return { main: await choose(main), vertical: await choose(vertical) };
+}
+
+/**
+ * A new webcam begins with the mute and the filters of the webcam that its scene had before, or else of another one.
+ * Undefined for all other sources.
+ */
+export function cameraBefore(
+  { name, id }: Pick<ObsCollection['sources'][number], 'name' | 'id'>,
+  { sources }: ObsCollection,
+  last: Last,
+): Saved | undefined {
+  if (!isStudioCamera(name)) return undefined;
+  const scenes = sources.filter((scene) => itemsOf(scene).some((item) => item.name === name));
+  const names = [...scenes.flatMap((scene) => namesIn(scene.name, last)), ...last.keys()].filter(isStudioCamera);
+  const before = names.map((each) => last.get(each)).find((camera) => isSameKind(camera?.id, id));
+  return before && withoutId({ ...before, filters: listOf(before.filters).map(withoutId) });
+}
+
+/** OBS gives an id to each source and filter, which a copy must not have. */
+function withoutId(source: unknown): Saved {
+  const { uuid: _id, ...others } = recordOf(source);
+  return others;
+}
