@@ -173,7 +173,8 @@ test("the app reports why a platform can't be reached, but never shows the strea
   const { record, exits } = start({ port: await freePort(), platform: 'cloud-relay' });
   await eventually(() => exits.length === 1);
   expect(exits).toEqual([{ code: 1, signal: null, intentional: false }]);
-  expect(record).toMatchObject({ status: 'errored', lastError: 'ffmpeg exited code=1', isStopped: false });
+  const lastError = expect.stringContaining('/app/***: Connection refused');
+  expect(record).toMatchObject({ status: 'errored', lastError, isStopped: false });
   expect(said.join('\n')).toContain('/app/***: Connection refused');
 });
 

@@ -30,7 +30,7 @@ function setUp() {
     get isGoLiveOrdered(): boolean {
       return streaming.shadow.goLive !== 'none';
     },
-    shadow: { obsStream: null, effectiveState: 'idle', goLive: 'none', isGoLiveForObs: false },
+    shadow: { obsStream: null, effectiveState: 'idle', goLive: 'none', isGoLiveForObs: false, news: [] },
     snapshot: async () => ({ _shadow: streaming.shadow }),
     setBroadcastIntent: (isOrdered: boolean) => void (app.isOrdered = isOrdered),
     stopFanOutOnly: () => void (app.isOrdered = false),

@@ -20,7 +20,7 @@ const SHADOW: ShadowState = {
   isGoLiveForObs: false,
   obsStream: null,
   obsHeldBecause: null,
-  unseenBecause: null,
+  news: [],
 };
 
 beforeEach(() => void vi.useFakeTimers());

@@ -559,14 +559,14 @@ test('a Stop right after a crash holds the OBS that comes back, but not its next
   const { broadcast, running, settled } = createBroadcast();
   expectObs(broadcast.permit);
   broadcast.stopFanOutOnly();
-  expect(broadcast.isObsHeld).toBe(false);
+  expect(broadcast.hiddenObs).toBeNull();
   broadcast.publishBegan('back', '/live/rerududi');
   await settled();
-  expect([running.size, broadcast.isObsHeld]).toEqual([0, true]);
+  expect([running.size, broadcast.hiddenObs]).toEqual([0, 'stopped']);
   broadcast.publishEnded('back');
   broadcast.publishBegan('new', '/live/rerududi');
   await settled();
-  expect([running.size, broadcast.isObsHeld]).toEqual([2, false]);
+  expect([running.size, broadcast.hiddenObs]).toEqual([2, null]);
 });
 
 test('a Stop before a crash holds OBS again when the studio of a Go Live after the crash could not start', async () => {
@@ -630,7 +630,7 @@ test.each([
   await vi.advanceTimersByTimeAsync(5 * 60_000);
   broadcast.publishBegan('back', '/live/rerududi');
   await settled();
-  expect([running.size, broadcast.isObsHeld]).toEqual([0, true]);
+  expect([running.size, broadcast.hiddenObs]).toEqual([0, 'stopped']);
 });
 
 test('"End for everyone" in the studio holds an OBS that has not reached the ingest yet', async () => {
@@ -641,7 +641,7 @@ test('"End for everyone" in the studio holds an OBS that has not reached the ing
   broadcast.publishBegan('obs', '/live/rerududi');
   broadcast.publishBegan('mix', '/mixed/1');
   await settled();
-  expect([running.size, broadcast.isObsHeld]).toEqual([0, true]);
+  expect([running.size, broadcast.hiddenObs]).toEqual([0, 'stopped']);
 });
 
 test('Go Live also undoes the Stop of an OBS that still publishes', async () => {

@@ -42,6 +42,11 @@ export class OnAirPermit {
     return isConnected(this.#obs);
   }
 
+  /** Whether OBS sends a stream that the streamer has started, or put back on air, and hasn't stopped since. */
+  get isObsMeant(): boolean {
+    return this.isObsSending && !isOffAir(this.#obs);
+  }
+
   /** Whether the streamer's last word was about their OBS, so that the next Go Live is for it as well. */
   get wasForObs(): boolean {
     return this.isObsSending && this.#isObs('put back', 'stopped', 'held');
@@ -99,7 +104,7 @@ export class OnAirPermit {
   allows(source: string | null): boolean {
     if (source === 'A') return this.isGoLiveOrdered;
     const isForObs = this.#goLive === 'for all' || this.#goLive === 'for OBS';
-    return source === 'B' && (isForObs || (this.isObsSending && !isOffAir(this.#obs)));
+    return source === 'B' && (isForObs || this.isObsMeant);
   }
 
   /** Returns true if the Go Live was for OBS alone: it then doesn't count for a phone that connects later. */

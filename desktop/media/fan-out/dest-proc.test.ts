@@ -137,6 +137,13 @@ test.each([
   expect(events).toEqual([{ code: end.code, signal: end.signal, intentional }]);
 });
 
+test('the streamer reads why a platform refuses the broadcast', () => {
+  const { record, say, exit } = createDestination();
+  say(VIDEO, '[rtmp @ 0x56021842aa00] Server error: NetStream.Publish.BadName', 'Exiting.');
+  exit(CRASH);
+  expect(record.lastError).toBe('Server error: NetStream.Publish.BadName');
+});
+
 test('a veto during an exit prevents the retry', () => {
   const { record, started, exit } = createDestination();
   record.on('exit', () => record.vetoRetry());

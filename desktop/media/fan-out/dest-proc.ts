@@ -6,7 +6,7 @@ import type { DestinationStatus } from '#protocol/streaming-snapshot.ts';
 import type { ResolvedDestination } from '#shared/streaming/destination.ts';
 import { multicastSourceUrl } from '#shared/streaming/multitrack-source.ts';
 import { forLiveCopy } from '../live-copy.ts';
-import { readFfmpegLine, type FfmpegProgress } from './ffmpeg-progress.ts';
+import { looksLikeFfmpegError, readFfmpegLine, type FfmpegProgress } from './ffmpeg-progress.ts';
 import { retryDelayMs } from './retry-delay.ts';
 import { outgoingUrl, planSending, type ProgramSource } from './send-plan.ts';
 import { SendWatch, STUCK_AFTER_MS } from './send-watch.ts';
@@ -183,7 +183,7 @@ export class DestProc extends EventEmitter<{ start: []; exit: [DestExit] }> {
     const { kind, figures } = readFfmpegLine(line, now);
     this.lastProgress = { at: now, ...this.lastProgress, ...figures };
     if (kind !== 'progress') this.#logTail = `${this.#logTail}${line}\n`.slice(-MAX_TAIL_LENGTH);
-    if (kind === 'error') this.#lastFailure = line.slice(0, MAX_ERROR_LENGTH);
+    if (kind === 'error') this.#lastFailure = errorIn(line);
     const { bitrate, bytes = 0, time = '' } = figures;
     // Over RTSP, ffmpeg reports only the time, no bytes and no bitrate.
     const isFlowing = bitrate !== undefined || bytes > 0 || time > '00:00:00';
@@ -226,7 +226,8 @@ export class DestProc extends EventEmitter<{ start: []; exit: [DestExit] }> {
       this.#fail(`No data was taken for ${STUCK_AFTER_MS / 1000} s.`);
     } else if (code !== 0 && signal === null) {
       if (platform === 'cloud-relay') console.warn(`[streaming] cloud-relay ffmpeg stderr tail:\n${this.#lastWords}`);
-      this.#fail(`ffmpeg exited code=${code}`);
+      const lastWord = this.#logTail.split('\n').findLast(looksLikeFfmpegError);
+      this.#fail(lastWord ? errorIn(lastWord) : `ffmpeg exited code=${code}`);
     }
     this.emit('exit', { code, signal, intentional: signal !== null && !isStuck });
     if (!this.isStopped) this.#retryLater();
@@ -264,6 +265,9 @@ export class DestProc extends EventEmitter<{ start: []; exit: [DestExit] }> {
     return this.#logTail.trim().split('\n').slice(-6).join('\n');
   }
 }
+
+/** Without the name of ffmpeg's part, such as "[rtmp @ 0x55d6ec97ab40]", which is another one after each start. */
+const errorIn = (line: string) => line.replace(/^\[[^\]]+ @ \w+\] /, '').slice(0, MAX_ERROR_LENGTH);
 
 /** The address of a streamer's own server may contain a password. */
 function secretsIn(serverUrl: string): string[] {

@@ -1,0 +1,34 @@
+/** Notifies streamers of what they must know. The app's window says so too, but is often hidden behind a game. */
+import { steadyNow } from '#platform/os/steady-clock.ts';
+import type { StatusEvent } from '#protocol/streaming-snapshot.ts';
+import type { TellStreamer } from '../app/tell-streamer.ts';
+
+/** Some platforms take a broadcast with a wrong key for some seconds before they refuse it, again and again. */
+const OVER_MS = 20_000;
+
+/** Tells each news once, if it stays true for a while, and again only after it has been over. */
+export function createNotices(tellStreamer: TellStreamer): (status: StatusEvent) => void {
+  /** By text: the news that is true now. */
+  const present = new Map<string, NodeJS.Timeout | undefined>();
+  /** By text: until when told news needn't be told again. */
+  const told = new Map<string, number>();
+  return ({ _shadow: { phase, news } }) => {
+    for (const [text, telling] of present) {
+      if (news.some((each) => each.text === text)) continue;
+      clearTimeout(telling);
+      present.delete(text);
+      if (told.has(text)) told.set(text, steadyNow() + OVER_MS);
+    }
+    // The next broadcast has its own news.
+    if (phase === 'none' && news.length === 0) told.clear();
+    for (const { title, text, afterSec } of news) {
+      if (present.has(text)) continue;
+      const tell = () => {
+        told.set(text, Infinity);
+        tellStreamer({ title, body: text });
+      };
+      const isTold = steadyNow() < (told.get(text) ?? 0);
+      present.set(text, isTold ? undefined : setTimeout(tell, afterSec * 1000).unref());
+    }
+  };
+}
