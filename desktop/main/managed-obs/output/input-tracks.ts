@@ -5,6 +5,7 @@ import { errorText } from '#shared/error-text.ts';
 import { filledText, listOf, recordOf } from '#shared/outside-data.ts';
 import type { ObsClient } from '../connection/obs-client.ts';
 import { call } from '../connection/requests.ts';
+import { isStudioCamera, STUDIO_CAMERA } from '../scene-build/cameras.ts';
 
 type Obs = Pick<ObsClient, 'request'>;
 
@@ -28,10 +29,16 @@ export function currentName(chosen: string, liveNames: readonly string[]): strin
   return live;
 }
 
-export const resolveInputTracks = (
+/** If the streamer has chosen tracks for the usual camera only, they also count for the cameras of other scenes. */
+export function resolveInputTracks(
   inputTracks: readonly TrackAssignment[],
   liveNames: readonly string[],
-): TrackAssignment[] => inputTracks.map((entry) => ({ ...entry, name: currentName(entry.name, liveNames) }));
+): TrackAssignment[] {
+  const chosen = inputTracks.map((entry) => ({ ...entry, name: currentName(entry.name, liveNames) }));
+  const usual = chosen.find(({ name }) => name === STUDIO_CAMERA);
+  const isOpen = (name: string) => isStudioCamera(name) && !chosen.some((entry) => entry.name === name);
+  return [...chosen, ...(usual ? liveNames.filter(isOpen).map((name) => ({ ...usual, name })) : [])];
+}
 
 const coreOf = (name: string) =>
   name

@@ -17,13 +17,15 @@ beforeEach(() => {
 });
 
 test.each([
-  ['Mic', ['s4-mic', 's9-MIC'], 's4-mic'],
-  ['Mic', ['s4-mic', 'Mic'], 'Mic'],
-  ['Application audio', ['s13-application-audio'], 's13-application-audio'],
-  ['s7-Game', ['s7-Music'], 's7-Game'],
-  ['♪', ['♫'], '♪'],
-])('the bus %s among the inputs %j stands for the input %s', (bus, live, expected) => {
-  expect(resolveInputTracks([assignTracks(bus, 1)], live)).toEqual([assignTracks(expected, 1)]);
+  ['Mic', ['s4-mic', 's9-MIC'], ['s4-mic']],
+  ['Mic', ['s4-mic', 'Mic'], ['Mic']],
+  ['Application audio', ['s13-application-audio'], ['s13-application-audio']],
+  ['s7-Game', ['s7-Music'], ['s7-Game']],
+  ['♪', ['♫'], ['♪']],
+  ['studio-cam', ['studio-cam', 's1-mic', 'studio-cam-2'], ['studio-cam', 'studio-cam-2']],
+  ['studio-cam-2', ['studio-cam', 'studio-cam-2'], ['studio-cam-2']],
+])('the bus %s among the inputs %j stands for %j', (bus, live, expected) => {
+  expect(resolveInputTracks([assignTracks(bus, 1)], live)).toEqual(expected.map((name) => assignTracks(name, 1)));
 });
 
 /** Leaves out track 1, which only the streamer changes. */

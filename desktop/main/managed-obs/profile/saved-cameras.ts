@@ -2,7 +2,14 @@
 import type { ObsCollection } from '#shared/obs-import/to-collection.ts';
 import { listOf, recordOf } from '#shared/outside-data.ts';
 import { isSameKind } from '../scene-build/build-scene.ts';
-import { cameraOf, cameraShownBy, chooseCameraInput, isStudioCamera, withCameraInput } from '../scene-build/cameras.ts';
+import {
+  cameraOf,
+  cameraShownBy,
+  chooseCameraInput,
+  isPhone,
+  isStudioCamera,
+  withCameraInput,
+} from '../scene-build/cameras.ts';
 import type { splitByCanvas } from '../scene-build/compile-for-obs.ts';
 import { sceneNameForId } from '../scene-name.ts';
 import type { SceneLike } from '../service-reads.ts';
@@ -36,7 +43,7 @@ export async function withSavedCameras({ main, vertical }: Canvases, last: Last)
 }
 
 /**
- * A new webcam begins with the mute and the filters of the webcam that its scene had before, or else of another one.
+ * A new webcam begins with the mute and the filters of the camera that its scene had before, or else of another webcam.
  * Undefined for all other sources.
  */
 export function cameraBefore(
@@ -44,11 +51,14 @@ export function cameraBefore(
   { sources }: ObsCollection,
   last: Last,
 ): Saved | undefined {
-  if (!isStudioCamera(name)) return undefined;
+  if (!isStudioCamera(name) || isPhone(id)) return undefined;
   const scenes = sources.filter((scene) => itemsOf(scene).some((item) => item.name === name));
-  const names = [...scenes.flatMap((scene) => namesIn(scene.name, last)), ...last.keys()].filter(isStudioCamera);
-  const before = names.map((each) => last.get(each)).find((camera) => isSameKind(camera?.id, id));
-  return before && withoutId({ ...before, filters: listOf(before.filters).map(withoutId) });
+  const inScenes = scenes.flatMap((scene) => namesIn(scene.name, last));
+  const webcams = [...last.values()].filter((source) => isSameKind(source.id, id));
+  const before = last.get([...inScenes, ...webcams.map((webcam) => webcam.name)].find(isStudioCamera));
+  if (!before) return undefined;
+  const { settings: _settings, versioned_id: _kind, ...others } = withoutId(before);
+  return { ...others, filters: listOf(before.filters).map(withoutId) };
 }
 
 /** OBS gives an id to each source and filter, which a copy must not have. */

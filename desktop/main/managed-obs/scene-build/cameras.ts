@@ -27,9 +27,12 @@ type Camera = string | undefined;
 /** By the names of the inputs that show them. */
 export type Cameras = ReadonlyMap<string, Camera>;
 
+/** Webcams have other kinds of inputs. */
+export const isPhone = (inputKind: unknown): boolean => inputKind === 'ffmpeg_source';
+
 export function cameraShownBy(inputKind: unknown, inputSettings: unknown): Camera {
   const { video_device_id: onWindows, device } = recordOf(inputSettings);
-  return inputKind === 'ffmpeg_source' ? PHONE : (clampDeviceId(onWindows) ?? clampDeviceId(device));
+  return isPhone(inputKind) ? PHONE : (clampDeviceId(onWindows) ?? clampDeviceId(device));
 }
 
 /** Undefined if the scene has no camera. */
