@@ -53,6 +53,14 @@ const arrangements: Readonly<Record<string, Arrangement>> = {
     },
     seen: [PAGE, 'dshow_input 600,0,240,135'],
   },
+  'a second webcam beside the first': {
+    sources: [camera('Other'), browser('a')],
+    async arrange({ paste, set }) {
+      await paste(inputName);
+      await set('Transform', inputName, { positionX: 600, scaleX: 0.125, scaleY: 0.125 });
+    },
+    seen: ['dshow_input 0,0,853,480', PAGE, 'dshow_input 600,0,240,135'],
+  },
   'a page that was cut': {
     sources: [browser('a')],
     async arrange({ add, set }) {

@@ -91,9 +91,9 @@ test('the webcam is found in a group as well', async () => {
     GetGroupSceneItemList: { sceneItems: [{ sourceName: 'studio-cam', inputKind: 'dshow_input' }] },
     GetInputSettings: { inputSettings: { video_device_id: 'Cam' } },
   });
-  const { items, camera } = await live.readScene('Game');
+  const { items, grouped } = await live.readScene('Game');
   expect(items).toHaveLength(1);
-  expect(camera).toMatchObject({ sourceName: 'studio-cam', camera: { type: 'camera', deviceId: 'Cam' } });
+  expect(grouped).toMatchObject([{ sourceName: 'studio-cam', camera: { type: 'camera', deviceId: 'Cam' } }]);
 });
 
 test('when OBS refuses a request, lists are empty and other answers hold the reason', async () => {

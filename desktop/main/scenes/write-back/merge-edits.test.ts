@@ -51,9 +51,8 @@ function shownFrom(scene: Scene, items: readonly ObsItem[] = built(scene)): Show
 }
 
 function lookAt(shown: ShownScene, items: readonly ObsItem[], { grouped = [], takenIds = [] }: More = {}) {
-  const webcam = items.find((item) => item.camera);
   const imageSizes = new Map([['Logo', { w: 320, h: 180 }]]);
-  const current: ObsScene = { canvas: CANVAS, items, grouped, camera: webcam, imageSizes };
+  const current: ObsScene = { canvas: CANVAS, items, grouped, imageSizes };
   return mergeEdits({ sceneId: 1, shown, current, compile: (each) => compiled(each).ops, takenIds });
 }
 

@@ -75,9 +75,10 @@ export function createWriteBack(world: WriteBackWorld) {
     try {
       const { current, path } = await readEdited(world, sceneName, editedAt.get(sceneId) ?? Date.now());
       if (inObs.isAway()) return true;
-      const { sourceName: cameraName = '', camera: { deviceId } = {} } = current.camera ?? {};
-      const changed = deviceId === undefined ? [] : inObs.takeWebcam(cameraName, deviceId);
-      if (isTold) changed.forEach(tell);
+      for (const { sourceName, camera } of [...current.items, ...current.grouped]) {
+        const changes = inObs.takeWebcam(sourceName, camera?.deviceId);
+        if (isTold) changes.forEach(tell);
+      }
       // While OBS was answering, the app may have changed the scene, for example by showing an overlay.
       if (inObs.shown(sceneId) !== shown) return takeInEdits(sceneId, { isTold });
       const now = seenIn(sceneId, shown, current);
