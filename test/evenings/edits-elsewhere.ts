@@ -2,7 +2,7 @@
 import type { Scene, SceneSource } from '#shared/scene-schema/scene.ts';
 import { writeScene } from '../../dev/service/scenes.ts';
 import { type EditsWorld, PAGES } from './edits-in-obs.ts';
-import { itemsOf, SCENES } from './edits-watch.ts';
+import { IS_HEARD, itemsOf, RESOLUTION, SCENES } from './edits-watch.ts';
 import { MISSING_KIND } from './paper-obs.ts';
 import { BAD_DAYS } from './paper-service.ts';
 import type { Events } from './play-events.ts';
@@ -25,7 +25,7 @@ export const newScene = (id: number): Scene => ({
   version: 1,
   audio: { micLevel: 1, overlayLevel: 1 },
   sources: [
-    { ...place, id: 'cam', type: 'camera', deviceId: 'tag-cam', w: 1920, h: 1080, z: 0 },
+    { ...place, id: 'tag-cam', type: 'camera', deviceId: 'tag-cam', w: 1920, h: 1080, z: 0 },
     { ...place, id: 'alerts', type: 'alert', overlayToken: `tag-alerts${id}`, widgetId: 5, x: 30, z: 1 },
     page(`a${id}`, 60, 2),
     { ...page(`b${id}`, 90, 3), visible: false },
@@ -85,6 +85,12 @@ export function onThePhone({ random, stage, watch, newNumber }: EditsWorld): Eve
       const deviceId = `tag-cam ${newNumber()}`;
       watch.say('phone', `${id} tag-cam deviceId`, deviceId);
       return changed(sources, source, { deviceId });
+    }),
+    'the phone as the camera': onPhone((sources, source, id) => {
+      if (source.type !== 'camera') return false;
+      const { deviceId, ...phone } = source;
+      watch.wishes.forget(RESOLUTION, IS_HEARD, `${id} tag-cam deviceId`);
+      return deviceId !== undefined && sources.map((each) => (each === source ? phone : each));
     }),
     'a source to the top on the phone': onPhone((sources, source, id) => {
       const top = Math.max(...sources.map(({ z }) => z));

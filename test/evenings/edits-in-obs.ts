@@ -172,6 +172,7 @@ export function contentInObs(world: EditsWorld): Events {
       return edited.obs.ask('SetInputName', { inputName: edited.item.input, newInputName });
     }, isOverlay),
     'another webcam in OBS': withItem((edited) => {
+      if (edited.obs.inputs.get(edited.item.input)?.kind !== 'dshow_input') return false;
       const video_device_id = `tag-cam ${newNumber()}`;
       say(edited, 'deviceId', video_device_id);
       // The streamer may have deleted a scene in OBS that shared the webcam.

@@ -53,6 +53,7 @@ export const HOME = 'VeskStream';
 const SIZES: Readonly<Record<string, readonly [width: number, height: number]>> = {
   browser_source: [800, 600],
   dshow_input: [1920, 1080],
+  ffmpeg_source: [1920, 1080],
   window_capture: [200, 100],
 };
 

@@ -137,7 +137,7 @@ export function createScenesStage({ isOnDisk }: ScenesStageOptions) {
       const { serviceScenes, activeId, askedAt, chosenAt } = await readScenes(apiFetch, (told) =>
         scenes.withEdits(told),
       );
-      const compiler = { studioUrl: 'rtmp://feed', baseUrl: BASE_URL, hangs: NO_HANGS };
+      const compiler = { studioUrl: 'rtmp://tag-cam', baseUrl: BASE_URL, hangs: NO_HANGS };
       const flags = { diskLoad: isOnDisk, localObsScenes: true };
       const prepared = await prepareScenes({
         ...compiler,

@@ -126,9 +126,10 @@ class SceneBuild {
     const inputName = this.#nameOf(op.inputName);
     if (!isSameKind(input.inputKind, kind)) {
       const sound = await this.#soundOfCameraBefore(op);
+      const before = this.#items.find((item) => item.inputName === inputName);
       const others = await takeOutOfAllScenes(inputName, this.#name, this.#ask);
       this.#items = this.#items.filter((item) => item.inputName !== inputName);
-      await this.#createInput(op, sound);
+      await this.#createInput(op, sound, before);
       for (const place of others) await putBack(inputName, place, this.#ask);
       return;
     }
