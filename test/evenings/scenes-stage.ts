@@ -10,7 +10,7 @@ import { prepareScenes } from '../../desktop/main/managed-obs/launch/prepare-pro
 import { createStudioHandle, type SteeredStudio } from '../../desktop/main/managed-obs/launch/studio-handle.ts';
 import { LastShow } from '../../desktop/main/managed-obs/live/last-show.ts';
 import { noteActiveCollection } from '../../desktop/main/managed-obs/profile/active-collection.ts';
-import { NO_HANGS } from '../../desktop/main/managed-obs/scene-build/compile-for-obs.ts';
+import { HangRecovery } from '../../desktop/main/managed-obs/scene-build/hang-recovery.ts';
 import { readScenes } from '../../desktop/main/managed-obs/service-reads.ts';
 import { createScenes, type ScenesWorld } from '../../desktop/main/scenes/index.ts';
 import type { AccountName } from './paper-account.ts';
@@ -137,7 +137,7 @@ export function createScenesStage({ isOnDisk }: ScenesStageOptions) {
       const { serviceScenes, activeId, askedAt, chosenAt } = await readScenes(apiFetch, (told) =>
         scenes.withEdits(told),
       );
-      const compiler = { studioUrl: 'rtmp://tag-cam', baseUrl: BASE_URL, hangs: NO_HANGS };
+      const compiler = { studioUrl: 'rtmp://tag-cam', baseUrl: BASE_URL, hangs: new HangRecovery() };
       const flags = { diskLoad: isOnDisk, localObsScenes: true };
       const prepared = await prepareScenes({
         ...compiler,

@@ -13,11 +13,14 @@ const READY_GATE_CALL_TIMEOUT_MS = 2000;
 type Requests = Pick<ObsClient, 'request'>;
 export type Ask = (type: string, data?: ObsData) => Promise<ObsData>;
 
+/** OBS has not answered in time. */
+export class ObsSilence extends Error {}
+
 /** `isLaunchArmDeadlock` recognises the error by the words "timed out". */
 export function call(obs: Requests, type: string, data?: ObsData, timeoutMs = CALL_TIMEOUT_MS): Promise<ObsData> {
   let timer: NodeJS.Timeout | undefined;
   const limit = new Promise<never>((_resolve, reject) => {
-    timer = setTimeout(() => reject(new Error(`obs-ws ${type} timed out`)), timeoutMs);
+    timer = setTimeout(() => reject(new ObsSilence(`obs-ws ${type} timed out`)), timeoutMs);
   });
   return Promise.race([obs.request(type, data), limit]).finally(() => clearTimeout(timer));
 }

@@ -21,6 +21,8 @@ export interface BuildOptions {
   /** When the studio starts, this repeats steps that OBS has ignored. */
   readonly attempt?: <Answer>(op: ObsSceneOp, step: () => Promise<Answer>) => Promise<Answer>;
   readonly formerNames?: OldNames;
+  /** Whether the build goes on without the source, because the source alone hangs and not OBS. Never if left out. */
+  readonly hangsAlone?: (op: CreateInputOp, error: unknown) => Promise<boolean>;
   /** Stops the build before its next request to OBS. */
   readonly signal?: AbortSignal | undefined;
 }
@@ -30,8 +32,10 @@ const UNKNOWN_KIND = 605;
 export async function buildScene(
   obs: Pick<ObsClient, 'request'>,
   given: SceneOps,
-  { timeoutMs, attempt = (_op, step) => step(), formerNames = new Map(), signal }: BuildOptions = {},
+  options: BuildOptions = {},
 ): Promise<ItemIds> {
+  const { timeoutMs, attempt = (_op, step) => step(), formerNames = new Map(), signal } = options;
+  const { hangsAlone = async () => false } = options;
   const { obsName, ops, hidden } = given;
   const ask: Ask = async (type, data) => {
     signal?.throwIfAborted();
@@ -42,8 +46,8 @@ export async function buildScene(
     try {
       await attempt(op, () => scene.apply(op));
     } catch (error) {
-      const isLeftOut = error instanceof ObsRefusal && op.op === 'createInput' && op.sourceId !== undefined;
-      if (!isLeftOut) throw error;
+      if (op.op !== 'createInput' || op.sourceId === undefined) throw error;
+      if (!(error instanceof ObsRefusal) && !(await hangsAlone(op, error))) throw error;
       console.warn(`[studio] ${obsName} is built without ${op.inputName}: ${errorText(error)}`);
     }
   }

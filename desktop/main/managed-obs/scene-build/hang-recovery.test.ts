@@ -57,6 +57,19 @@ test('after a good start a source is tried again, and a second hang leaves it ou
   expect([...nextRun.skipped(7)]).toEqual(['alerts']);
 });
 
+test('a source that has made the running OBS hang is left out until it gets new settings', () => {
+  const hangs = new HangRecovery();
+  const rowWith = (url: string) => {
+    const source = { id: 'page', type: 'browser', url, x: 0, y: 0, w: 100, h: 100, z: 1, visible: true } as const;
+    return { id: 7, scene: { version: 1, audio: { micLevel: 1, overlayLevel: 1 }, sources: [source] } } as const;
+  };
+  const skipped = (url: string) => [...hangs.inRunningObs(rowWith(url)).skipped(7)];
+  hangs.startWentWell([]);
+  hangs.noteHangIn(rowWith('https://bad.example'), 'page', 'browser_source');
+  expect(skipped('https://bad.example')).toEqual(['page']);
+  expect(skipped('https://good.example')).toEqual([]);
+});
+
 test('a source whose settings are nested thousands of levels deep keeps no studio from starting', async () => {
   const nativeSettings = JSON.parse(`${'{"a":'.repeat(9000)}1${'}'.repeat(9000)}`) as object;
   const scenes = [{ id: 7, scene: { version: 1, sources: [{ id: 'deep', type: 'obs-native', nativeSettings }] } }];

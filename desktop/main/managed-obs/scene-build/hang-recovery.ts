@@ -45,10 +45,7 @@ export class HangRecovery {
   /** `scenes` are the service's scenes that OBS has loaded. Undefined if OBS runs other scenes. */
   startWentWell(scenes?: readonly SceneLike[]): void {
     this.#atGoodStart = this.#entries;
-    if (!scenes) return;
-    const keysOf = ({ id, scene }: SceneLike) =>
-      listOf(scene?.sources).flatMap((source) => [sourceKey(id, source), settingsKey(id, source)]);
-    this.#known = new Set(scenes.flatMap(keysOf));
+    if (scenes) this.#known = new Set(scenes.flatMap((row) => keysOf(row)));
   }
 
   /** The ids of a scene's sources that were added or got other settings after the last good start of OBS. */
@@ -98,6 +95,21 @@ export class HangRecovery {
     return action;
   }
 
+  /** Called when a source has made the running OBS hang. */
+  noteHangIn(row: SceneLike, sourceId: string | undefined, kind: string): void {
+    this.noteHang(row.id, sourceId, kind);
+    this.#known = new Set([...(this.#known ?? []), ...keysOf(row, (source) => source.id === sourceId)]);
+  }
+
+  /** For a scene that is built in the running OBS. A source gets another chance as soon as it has new settings. */
+  inRunningObs(row: SceneLike): Pick<HangRecovery, 'skipped' | 'degraded'> {
+    const { changed } = this.newsIn(row);
+    return {
+      skipped: (sceneId) => new Set([...this.skipped(sceneId)].filter((sourceId) => !changed.includes(sourceId))),
+      degraded: (sceneId) => this.degraded(sceneId),
+    };
+  }
+
   /** Reads what an earlier run of the app has stored. Called before the first scene is built. */
   seedQuarantine(saved: unknown, known?: unknown): void {
     if (Array.isArray(known)) this.#known = new Set(known.map(String));
@@ -128,6 +140,11 @@ export class HangRecovery {
     return new Set(entries.map(({ sourceId }) => sourceId));
   }
 }
+
+const keysOf = ({ id, scene }: SceneLike, isMeant = (_source: Readonly<Record<string, unknown>>) => true) =>
+  listOf(scene?.sources)
+    .filter((source) => isMeant(recordOf(source)))
+    .flatMap((source) => [sourceKey(id, source), settingsKey(id, source)]);
 
 const sourceKey = (sceneId: SceneId, source: unknown): string => JSON.stringify([sceneId, recordOf(source).id]);
 
