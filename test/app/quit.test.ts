@@ -21,7 +21,7 @@ beforeEach(async () => {
   });
   app = await startApp({ service });
   await eventually(() => service.requests.some(({ path }) => path === '/api/streaming/relay/status'), START);
-  const picture = publishTestPicture(app.ingestUrl, { size: '640x360' });
+  const picture = publishTestPicture(app.ingestUrl);
   onTestFinished(() => picture.stop());
   await eventually(() => sinks.every(({ streams }) => streams[0]?.keyFrames));
   const [frozen] = app.processes().filter((line) => line.includes(`127.0.0.1:${sinks[1]?.port}`));

@@ -14,7 +14,7 @@ test('after the restart nothing goes on air before Go Live, and the app tells th
   service.state.destinations = platformsAt([sink]);
   const publish = async (app: App) => {
     await eventually(async () => expect(await app.ask('document.body.innerText')).toMatch(/Ready/), START);
-    const picture = publishTestPicture(app.ingestUrl, { size: '640x360' });
+    const picture = publishTestPicture(app.ingestUrl);
     onTestFinished(() => picture.stop());
   };
 

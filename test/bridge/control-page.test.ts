@@ -20,7 +20,7 @@ test('the streamer can watch, stop and restart the broadcast on the page', async
   // No source sends a picture yet, so the app must refuse.
   await pressButton();
   await pageSays(/Ready\s+Go Live\s+(no scenes|the studio is not installed)/);
-  const picture = publishTestPicture(app.ingestUrl, { size: '640x360' });
+  const picture = publishTestPicture(app.ingestUrl);
   onTestFinished(() => picture.stop());
   // The page still shows why the app has refused. Only another press of the button removes the message.
   await pageSays(/Live\s+Stop\s+(no scenes|the studio is not installed)[^]*Twitch\s+\d\.\d Mbit\/s\s+Receiving/);

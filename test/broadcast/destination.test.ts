@@ -25,7 +25,7 @@ beforeAll(async () => {
   const sourceUrl = `rtmp://127.0.0.1:${ingest.port}/mixed/1`;
   program = { ...plainProgram(sourceUrl), audioTrackCount: 2, cloudRelay: { enabled: true }, cloudHost: '127.0.0.1' };
   const published = once(ingest, 'prePublish');
-  picture = publishTestPicture(sourceUrl, { size: '320x180' });
+  picture = publishTestPicture(sourceUrl);
   await published;
 });
 afterAll(async () => {

@@ -45,11 +45,11 @@ test('no stream key is ever logged or shown, whoever refuses the broadcast', asy
   plane.streaming.startIrl({ relayStudioUrl });
   plane.streaming.startHealthPull(relayStudioUrl);
 
-  const forgotten = publishTestPicture(plane.ingestUrl.replace('rerududi', KEYS.leftInObs), { size: '320x180' });
+  const forgotten = publishTestPicture(plane.ingestUrl.replace('rerududi', KEYS.leftInObs));
   await eventually(() => plane.said().includes('"reason":"rejected"'));
   await forgotten.stop();
 
-  const picture = publishTestPicture(plane.ingestUrl, { size: '320x180' });
+  const picture = publishTestPicture(plane.ingestUrl);
   await eventually(() => relay.refusals > 0 && (refusing?.refusals ?? 0) > 1 && receiving?.isReceiving === true, {
     timeoutMs: 30_000,
   });

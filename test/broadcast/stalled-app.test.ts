@@ -16,7 +16,7 @@ test("viewers see no gap while the app's main process hangs", async () => {
   const app = await startApp({ service });
   await eventually(() => service.requests.some(({ path }) => path === '/api/streaming/relay/status'), START);
 
-  const picture = publishTestPicture(app.ingestUrl, { size: '640x360' });
+  const picture = publishTestPicture(app.ingestUrl);
   const stream = await eventually(() => sink.streams.find(({ keyFrames }) => keyFrames > 1) ?? false);
   const before = stream.video.messages;
   app.process.kill('SIGSTOP');

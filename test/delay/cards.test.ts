@@ -98,7 +98,7 @@ test('a picture, an animation and a silent clip become a single card with sound,
 test("viewers see the streamer's card and how many seconds are left", { retry: 1, timeout: 120_000 }, async () => {
   const { streaming, streams, ingestUrl, untilDelayIs } = await startDelayedPlane('relay');
   // The app draws the card with the frame rate of the program, so a low rate saves time.
-  const obs = publishTestPicture(ingestUrl, { size: '1280x720', refs: 4, fps: 10 });
+  const obs = publishTestPicture(ingestUrl, { size: '1280x720', refs: 4, fps: 5 });
   onTestFinished(() => obs.stop());
   await eventually(() => (streams()[0]?.keyFrames ?? 0) > 1);
   const items = ['picture.png', 'moving.gif', 'silent-clip'].map((name) => ({ url: address(name), durationSec: 1 }));

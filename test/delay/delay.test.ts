@@ -10,7 +10,7 @@ vi.spyOn(console, 'log').mockReturnValue();
 
 const CONFIRMED = { jumpCutConfirmed: true };
 const FPS = 30;
-const PICTURE = { size: '640x360', fps: FPS, refs: 4 };
+const PICTURE = { fps: FPS, refs: 4 };
 
 /** Splits the frames' numbers into runs. A run ends where frames are missing or viewers saw the card. */
 function stretches(frames: readonly number[]): number[][] {

@@ -17,7 +17,7 @@ async function startBroadcast(way: Way, picture: TestPictureOptions = {}) {
   const plane = await startDelayedPlane(way);
   const bufferDir = join(plane.temporaryDir, 'vesk-delay-spool');
   const publish = () => {
-    const obs = publishTestPicture(plane.ingestUrl, { size: '640x360', refs: 4, ...picture });
+    const obs = publishTestPicture(plane.ingestUrl, { refs: 4, ...picture });
     onTestFinished(() => obs.stop());
   };
   const isIn = (phase: string) => eventually(async () => (await plane.streaming.delayState()).phase === phase, PATIENT);

@@ -61,7 +61,7 @@ async function goLive(): Promise<void> {
   await eventually(async () =>
     expect(await app.ask('zorv.streaming.snapshot()')).toMatchObject({ state: 'listening' }),
   );
-  const picture = publishTestPicture(app.ingestUrl, { size: '640x360' });
+  const picture = publishTestPicture(app.ingestUrl);
   onTestFinished(() => picture.stop());
   await eventually(() => sink.isReceiving);
 }

@@ -27,7 +27,7 @@ async function openPage(app: App): Promise<void> {
 }
 
 function publish(app: App): void {
-  const picture = publishTestPicture(app.ingestUrl, { size: '640x360' });
+  const picture = publishTestPicture(app.ingestUrl);
   onTestFinished(() => picture.stop());
 }
 
@@ -44,7 +44,7 @@ test('a page plays the program at most 2 s after the next key frame', TIMED, asy
   });
   expect(waited).toBeLessThan(KEY_FRAME_EVERY_MS + 2000);
   const position = `(({ currentTime, videoWidth, hidden }) => [currentTime > 1, videoWidth, hidden])(document.querySelector('video'))`;
-  await eventually(async () => expect(await app.ask(position)).toEqual([true, 640, false]));
+  await eventually(async () => expect(await app.ask(position)).toEqual([true, 320, false]));
 });
 
 test('a page shows single pictures of the program if another program uses the port for the video', async () => {

@@ -20,7 +20,7 @@ test('another relay takes over, and the first relay gets the broadcast back when
   onTestFinished(() => second.kill());
   const plane = await startMediaPlane({ platforms: 1, relayStatus: { hostname: firstHost, key: KEY } });
   plane.service.state.relayServers = [{ hostname: firstHost }, { hostname: secondHost }];
-  const picture = publishTestPicture(plane.ingestUrl, { size: '640x360' });
+  const picture = publishTestPicture(plane.ingestUrl);
   await eventually(() => (first.latest?.keyFrames ?? 0) > 2);
   expect(first.latest?.path).toBe(`/live/${KEY}`);
 

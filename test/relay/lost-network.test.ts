@@ -14,7 +14,7 @@ test('after 30 s without a network the platforms get the broadcast again without
   const relayStatus = { hostname: '127.0.0.1', rtmpPort: relay.port, key: KEY };
   const plane = await startMediaPlane({ platforms: 2, relayStatus });
   plane.service.state.relayServers = [{ hostname: '127.0.0.1' }, { hostname: '127.0.0.4' }];
-  const picture = publishTestPicture(plane.ingestUrl, { size: '640x360' });
+  const picture = publishTestPicture(plane.ingestUrl);
   await eventually(() => relay.isReceiving);
 
   plane.service.troubles.set('*', { status: 503 });

@@ -80,7 +80,7 @@ test("the app reports a platform that wants a video format which ffmpeg can't se
   const plane = await startMediaPlane({ platforms: 2 });
   const [wantsHevc, other] = plane.sinks;
   setWishes(plane, [{ videoCodec: 'hevc' }]);
-  const picture = publishTestPicture(plane.ingestUrl, { size: '640x360' });
+  const picture = publishTestPicture(plane.ingestUrl);
   const isSettled = (await canSendHevc())
     ? () => wantsHevc?.isReceiving
     : () =>

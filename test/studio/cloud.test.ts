@@ -34,7 +34,7 @@ async function goLiveOverRelay() {
   await eventually(async () => expect(await app.ask('document.body.innerText')).toMatch(/Ready/), START);
 
   expect(await app.ask("zorv.golive.start({ mode: 'cloud' })")).toEqual({ ok: true, mode: 'cloud' });
-  const picture = publishTestPicture(app.ingestUrl, { size: '640x360' });
+  const picture = publishTestPicture(app.ingestUrl);
   onTestFinished(() => picture.stop());
   await eventually(() => relay.isReceiving);
   return { service, relay, platform, app };

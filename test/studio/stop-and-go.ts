@@ -40,7 +40,7 @@ export async function stopAndGo({ isAtOnce, delaySec }: StopAndGo, colour?: stri
   if (colour === undefined) {
     await goLive();
   } else {
-    const picture = publishTestPicture(app.ingestUrl, { size: '640x360', colour });
+    const picture = publishTestPicture(app.ingestUrl, { colour });
     onTestFinished(() => picture.stop());
   }
   await isOnAir(platforms);

@@ -10,7 +10,7 @@ test('after OBS, viewers see the card for half a minute, or a phone in another s
   const { streaming, sinks, ingestUrl } = await startMediaPlane({ platforms: 1, relayStatus: { enabled: false } });
   const stream = (number: number) => sinks[0]?.streams[number];
   const isShowing = (number: number) => eventually(() => (stream(number)?.keyFrames ?? 0) > 0);
-  const obs = publishTestPicture(ingestUrl, { size: '640x360' });
+  const obs = publishTestPicture(ingestUrl);
   await isShowing(0);
   await obs.stop();
   const stoppedAt = Date.now();
@@ -18,7 +18,7 @@ test('after OBS, viewers see the card for half a minute, or a phone in another s
   expect(Date.now() - stoppedAt).toBeGreaterThan(28_000);
   expect(Date.now() - stoppedAt).toBeLessThan(40_000);
 
-  const obsAgain = publishTestPicture(ingestUrl, { size: '640x360' });
+  const obsAgain = publishTestPicture(ingestUrl);
   await isShowing(1);
   const phone = publishTestPicture(forOwnPublisher(ingestUrl.replace('live/rerududi', 'irl/A')), { size: '360x480' });
   await eventually(async () => (await streaming.incompatibleSlots()).includes('A'));

@@ -25,7 +25,7 @@ test(
   TIMED,
   async () => {
     const { plane, at } = await startStudio();
-    const composite = publishTestPicture(at('irl/A'), { size: '640x360', fps: 60, keyframeSec: 2 });
+    const composite = publishTestPicture(at('irl/A'), { fps: 60, keyframeSec: 2 });
     await sourceIs(plane, 'A');
     await pause(5000);
     expect(plane.sinks[0]?.streams).toHaveLength(0);
@@ -70,7 +70,7 @@ test('when all sources are lost, viewers see the card until a source is back or 
 test('without the card the broadcast ends at once when its only source is lost, and the app reports the end once', async () => {
   const { plane, at } = await startStudio();
   plane.streaming.setReconnectCardConfig(false);
-  const composite = publishTestPicture(at('irl/A'), { size: '640x360' });
+  const composite = publishTestPicture(at('irl/A'));
   await sourceIs(plane, 'A');
   await composite.stop();
   await eventually(async () => (await plane.streaming.lockedCanvas()) === null);
@@ -82,11 +82,11 @@ test(
   TIMED,
   async () => {
     const { plane, at } = await startStudio();
-    const composite = publishTestPicture(at('irl/A'), { size: '640x360' });
+    const composite = publishTestPicture(at('irl/A'));
     await sourceIs(plane, 'A');
-    const obs = publishTestPicture(at('live/rerududi'), { size: '640x360' });
+    const obs = publishTestPicture(at('live/rerududi'));
     await eventually(async () => (await plane.streaming.liveSlots()).includes('B'));
-    const phone = publishTestPicture(at('irl/Ahealth'), { size: '320x180' });
+    const phone = publishTestPicture(at('irl/Ahealth'));
     await eventually(() => phone.frame() > 30);
     const dropped = Date.now();
     phone.process.kill('SIGKILL');
@@ -105,13 +105,13 @@ test('after the media process has hung, only a phone that has really left counts
     process.kill(pid, 'SIGCONT');
   };
   const switches = () => plane.said().match(/"reason":"irl-switch"/g)?.length;
-  publishTestPicture(at('irl/A'), { size: '640x360' });
+  publishTestPicture(at('irl/A'));
   await sourceIs(plane, 'A');
-  publishTestPicture(at('live/rerududi'), { size: '640x360' });
+  publishTestPicture(at('live/rerududi'));
   await eventually(async () => (await plane.streaming.liveSlots()).includes('B'));
   await hang();
   await pause(3000);
-  const phone = publishTestPicture(at('irl/Ahealth'), { size: '320x180' });
+  const phone = publishTestPicture(at('irl/Ahealth'));
   await eventually(() => phone.frame() > 30);
   await hang();
   await pause(3000);

@@ -35,17 +35,16 @@ test(
   TIMED,
   async () => {
     const { plane, address } = await startSwitching();
-    const size = '640x360';
-    const phone = publishTestPicture(address('A'), { size });
+    const phone = publishTestPicture(address('A'));
     plane.streaming.setBroadcastIntent(true);
     await onAir(plane, 'A');
-    const obs = publishTestPicture(address('B'), { size, firstFrame: FIRST_OF_B });
+    const obs = publishTestPicture(address('B'), { firstFrame: FIRST_OF_B });
     const stream: ReceivedStream = await eventually(() => plane.sinks[0]?.streams[0] ?? false);
 
     const dropped = Date.now();
     phone.process.kill('SIGKILL');
     const failedOver = (await onAir(plane, 'B')) - dropped;
-    const phoneAgain = publishTestPicture(address('A'), { size, firstFrame: 16_384 });
+    const phoneAgain = publishTestPicture(address('A'), { firstFrame: 16_384 });
     await eventually(async () => (await plane.streaming.liveSlots()).length === 2);
     const returned = Date.now();
     const cameBack = (await onAir(plane, 'A')) - returned;
@@ -72,12 +71,12 @@ test(
 
 test.each([
   ['in another size', { size: '360x480' }, { width: 360, height: 480 }, { codec: 'aac' }],
-  ['with sound of another codec', { size: '640x360', sound: 'mp3' }, { width: 640, height: 360 }, { codec: 'mp3' }],
+  ['with sound of another codec', { sound: 'mp3' }, { width: 320, height: 180 }, { codec: 'mp3' }],
 ] as const)(
   'when OBS comes back %s, a new stream begins, which every platform can play',
   async (_how, changed, picture, sound) => {
     const { plane, streams, isShowing } = await startSwitching();
-    const before = publishTestPicture(plane.ingestUrl, { size: '640x360' });
+    const before = publishTestPicture(plane.ingestUrl);
     await isShowing(0);
     await before.stop();
     const after = publishTestPicture(plane.ingestUrl, changed);
@@ -88,7 +87,7 @@ test.each([
 
     const [first = '', second = '', ...others] = streams().map(({ file }) => file ?? '');
     expect(others).toEqual([]);
-    expect(await probe(first)).toMatchObject({ video: [{ width: 640, height: 360 }], audio: [{ codec: 'aac' }] });
+    expect(await probe(first)).toMatchObject({ video: [{ width: 320, height: 180 }], audio: [{ codec: 'aac' }] });
     expect(await probe(second)).toMatchObject({ video: [picture], audio: [sound] });
     expect((await decode(second)).errors).toEqual([]);
   },
@@ -99,7 +98,7 @@ test("a streamer who comes home is back on air soon after the phone's end, thoug
   const phone = publishTestPicture(address('A'), { size: '360x480' });
   plane.streaming.setBroadcastIntent(true);
   await isShowing(0);
-  const obs = publishTestPicture(plane.ingestUrl, { size: '640x360' });
+  const obs = publishTestPicture(plane.ingestUrl);
   await eventually(async () => (await plane.streaming.liveSlots()).includes('B'));
   await phone.stop();
   await isShowing(1, 25_000);
@@ -108,10 +107,10 @@ test("a streamer who comes home is back on air soon after the phone's end, thoug
 
 test('when a stream without sound is followed by a stream with sound, every platform gets the sound', async () => {
   const { plane, streams, isShowing } = await startSwitching();
-  const silent = publishTestPicture(plane.ingestUrl, { size: '640x360', sound: 'none' });
+  const silent = publishTestPicture(plane.ingestUrl, { sound: 'none' });
   await isShowing(0);
   await silent.stop();
-  const obs = publishTestPicture(plane.ingestUrl, { size: '640x360' });
+  const obs = publishTestPicture(plane.ingestUrl);
   await isShowing(1);
   plane.streaming.stopFanOutOnly();
   await eventually(() => streams().every(({ end }) => end !== undefined));

@@ -14,7 +14,7 @@ test('platforms get the broadcast, an orderly end after a Stop, and the broadcas
   const { streaming, sinks, child } = plane;
   const isOnAir = () => sinks.every(({ isReceiving }) => isReceiving);
   const ends = () => sinks.map(({ latest }) => latest?.end?.how);
-  let picture = publishTestPicture(plane.ingestUrl, { size: '640x360' });
+  let picture = publishTestPicture(plane.ingestUrl);
   onTestFinished(() => picture.stop());
   await eventually(isOnAir, START);
   expect(runningFfmpegs()).toHaveLength(3);
@@ -30,7 +30,7 @@ test('platforms get the broadcast, an orderly end after a Stop, and the broadcas
   await eventually(() => child() !== crashed && streaming.shadow.state === 'listening');
   // The picture's ffmpeg doesn't notice the crash, because Wine keeps the connections of a killed process open.
   await picture.stop();
-  picture = publishTestPicture(plane.ingestUrl, { size: '640x360' });
+  picture = publishTestPicture(plane.ingestUrl);
   await eventually(isOnAir, START);
 });
 
