@@ -84,6 +84,7 @@ export function scenesWorld({ service, world }: StudioBench, desk = createDesk()
     pushToPages: () => undefined,
     obsBaseDir: async () => world.install.baseDir,
     isStudioUp: () => true,
+    restartingObs: () => undefined,
     quitting: new AbortController().signal,
   };
 }

@@ -169,6 +169,7 @@ async function launchOnce(launch: PreparedLaunch, isFirst: boolean): Promise<Stu
       budget: budgetOf(isFirst, hasPlugin),
       prepared,
       until: client.gone,
+      chosenAt: () => (launch.withEdits?.(launch) ?? launch).chosenAt,
       isCalledOff: () => signal?.aborted ?? false,
     });
     throwIfCalledOff(launch);

@@ -2,7 +2,7 @@
 import type { Revealed } from './revealed.ts';
 
 /** OBS leaves a new scene after this many deaths: one death may be chance. */
-const DEATHS_OF_NEW_SCENE = 2;
+export const DEATHS_OF_NEW_SCENE = 2;
 /**
  * OBS leaves a scene with which it has run well only after more deaths, because their cause is probably elsewhere. The
  * same goes for a change to a scene that viewers have never seen.

@@ -1,9 +1,12 @@
 /** Lets pages read and edit the running studio's scenes. The edits reach the service like edits in OBS's own window. */
 import type { BridgeHandlers } from '#protocol/bridge.ts';
 import { refusal } from '../../bridge/answers.ts';
-import type { ObsControls } from './obs-controls.ts';
+import type { LastingControls, ObsControls } from './obs-controls.ts';
 
-export function obsHandlers(running: () => ObsControls | undefined) {
+export function obsHandlers(
+  running: () => ObsControls | undefined,
+  restarting: () => LastingControls | undefined = () => undefined,
+) {
   /** While no studio runs, a page gets `withoutStudio`, so that it can always draw its lists. */
   const read =
     <Argument, Answer>(withoutStudio: Answer, ask: (obs: ObsControls, argument: Argument) => Promise<Answer>) =>
@@ -15,6 +18,13 @@ export function obsHandlers(running: () => ObsControls | undefined) {
     <Argument, Answer>(run: (obs: ObsControls, argument: Argument) => Promise<Answer>) =>
     async (argument: Argument) => {
       const obs = running();
+      return obs ? run(obs, argument) : refusal('studio_not_running');
+    };
+  /** Also counts while OBS starts again. */
+  const press =
+    <Argument, Answer>(run: (obs: LastingControls, argument: Argument) => Promise<Answer>) =>
+    async (argument: Argument) => {
+      const obs = running() ?? restarting();
       return obs ? run(obs, argument) : refusal('studio_not_running');
     };
 
@@ -36,7 +46,7 @@ export function obsHandlers(running: () => ObsControls | undefined) {
       ok: true,
       ...(await obs.videoSettings()),
     })),
-    'obs.live.setProgramScene': edit((obs, { sceneName }) => obs.setProgramScene(sceneName)),
+    'obs.live.setProgramScene': press((obs, { sceneName }) => obs.setProgramScene(sceneName)),
 
     'obs.live.inputKinds': read({ ok: true, kinds: [] }, async (obs) => ({
       ok: true,
@@ -48,9 +58,9 @@ export function obsHandlers(running: () => ObsControls | undefined) {
     'obs.live.inputDefaults': edit((obs, inputKind) => obs.getInputDefaults(inputKind)),
     'obs.live.setInputSettings': edit((obs, { inputName, settings }) => obs.setInputSettings(inputName, settings)),
     'obs.live.getInputVolume': edit((obs, inputName) => obs.getInputVolume(inputName)),
-    'obs.live.setInputVolume': edit((obs, { inputName, mul }) => obs.setInputVolume(inputName, mul)),
+    'obs.live.setInputVolume': press((obs, { inputName, mul }) => obs.setInputVolume(inputName, mul)),
     'obs.live.getInputMute': edit((obs, inputName) => obs.getInputMute(inputName)),
-    'obs.live.setInputMute': edit((obs, { inputName, muted }) => obs.setInputMute(inputName, muted)),
+    'obs.live.setInputMute': press((obs, { inputName, muted }) => obs.setInputMute(inputName, muted)),
     'obs.live.propertyItems': read({ ok: true, items: [] }, async (obs, { inputName, propertyName }) => ({
       ok: true,
       items: await obs.listPropertyItems(inputName, propertyName),

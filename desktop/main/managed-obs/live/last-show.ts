@@ -5,10 +5,10 @@
 import { sleep } from '#platform/os/sleep.ts';
 import type { SceneId } from '#protocol/bridge-records.ts';
 import { filledText } from '#shared/outside-data.ts';
-import type { ObsClient } from '../connection/obs-client.ts';
+import { type ObsClient, type ObsData, unlessRefused } from '../connection/obs-client.ts';
 import { call } from '../connection/requests.ts';
 import type { ToldScenes } from '../service-reads.ts';
-import { chooseFirstScene } from './first-scene.ts';
+import { chooseFirstScene, DEATHS_OF_NEW_SCENE } from './first-scene.ts';
 import type { Revealed } from './revealed.ts';
 import { PutAway, type TurnDownOptions } from './put-away.ts';
 import { type Arrangement, StudioMode } from './studio-mode.ts';
@@ -74,6 +74,8 @@ export class LastShow {
   readonly #deaths = new Map<string, number>();
   /** The scenes with which OBS has run well. */
   readonly #proven = new Set<string>();
+  /** The scene that the streamer has chosen since OBS has hung or ended. */
+  #pressed: { readonly scene: string; readonly at: number } | undefined;
   readonly putAway = new PutAway();
   readonly studioMode = new StudioMode();
 
@@ -91,6 +93,7 @@ export class LastShow {
       const isNew = isChosenElsewhere || chosenAt > this.#chosen.askedAt;
       return { goesOn, last: this.#expected[0], chosen: isNew ? active : undefined };
     }
+    this.#pressed = undefined;
     const { program } = this.memory;
     if (program === undefined) {
       this.putAway.forget();
@@ -144,6 +147,44 @@ export class LastShow {
       this.studioMode.hear(event, obs, this.#onAir.scene);
     });
     void this.#askForScene(obs).then(() => this.studioMode.resume(obs, this.#onAir.scene, preview));
+  }
+
+  /** For the streamer's presses: if OBS goes without an answer, the next OBS does what was pressed. */
+  keepPresses({ request, gone }: Obs): Obs['request'] {
+    return async (type, data = {}) => {
+      const at = performance.now();
+      try {
+        const answer = await request(type, data);
+        if (type === 'SetCurrentProgramScene') this.#pressed = undefined;
+        return answer;
+      } catch (error) {
+        if (gone.aborted && this.press(type, data, at)) return {};
+        throw error;
+      }
+    };
+  }
+
+  /** Keeps a press for the next OBS. Returns false if it is about neither the scene on air nor a sound. */
+  press(type: string, data: ObsData, at = performance.now()): boolean {
+    if (type !== 'SetCurrentProgramScene') return this.putAway.press(type, data);
+    const scene = filledText(data.sceneName);
+    this.#expect(scene);
+    if (scene !== undefined) this.#pressed = { scene, at };
+    return true;
+  }
+
+  /**
+   * Repeats what the streamer has pressed while OBS was starting. Called before viewers see OBS. `chosenAt` tells when
+   * the streamer last chose a scene of the service.
+   */
+  async catchUp(obs: Obs, chosenAt: () => number | undefined, options: TurnDownOptions): Promise<void> {
+    await this.putAway.turnDown(obs, options);
+    const { scene: sceneName = '', at = -Infinity } = this.#pressed ?? {};
+    const isDeadly = (this.#deaths.get(sceneName) ?? 0) >= DEATHS_OF_NEW_SCENE;
+    if (at > (chosenAt() ?? -Infinity) && !isDeadly) {
+      await call(obs, 'SetCurrentProgramScene', { sceneName }).catch(unlessRefused);
+    }
+    this.#pressed = undefined;
   }
 
   /** Called when the app switches OBS to a scene of the service, because OBS may die before it reports the scene. */

@@ -18,6 +18,9 @@ const CHANGES = /^(Set|Create|Duplicate|Remove)/;
 
 export type ObsControls = ReturnType<typeof createObsControls>;
 
+/** What the streamer can also press while OBS starts again. */
+export type LastingControls = Pick<ObsControls, 'setProgramScene' | 'setInputVolume' | 'setInputMute'>;
+
 /** If OBS doesn't answer, only `ask`, `requestScenes` and `readScene` throw. */
 export function createObsControls(obs: Pick<ObsClient, 'request'>) {
   // Pages may send any value, and OBS closes the connection when it can't read a value. `forObs` replaces such values.
