@@ -124,7 +124,7 @@ export function placesInObs(world: EditsWorld): Events {
 }
 
 export function contentInObs(world: EditsWorld): Events {
-  const { watch, newNumber } = world;
+  const { stage, watch, newNumber } = world;
   const { withItem } = createHands(world);
   /** Every scene that contains the input must get the new value. */
   const say = ({ obs, item, tag }: Edited, field: string, value: string | number) => {
@@ -152,6 +152,13 @@ export function contentInObs(world: EditsWorld): Events {
       if (isTakenBack) for (const { visible } of sourcesOf(watch.sceneAt(id), tag)) watch.wishes.allow(key, visible);
       return obs.ask('SetSceneItemEnabled', { ...ref, sceneItemEnabled: !item.isEnabled });
     }),
+    'another scene by keyboard shortcut': () => {
+      const obs = stage.obs();
+      const id = SCENES.find((each) => obs?.program !== obsName(each) && obs?.scenes.has(obsName(each)));
+      if (obs?.collection !== HOME || obs.isBeingBuilt || id === undefined) return false;
+      watch.say('OBS', 'program', id);
+      return obs.ask('SetCurrentProgramScene', { sceneName: obsName(id) });
+    },
     'another page in OBS': withItem((edited) => {
       const { obs, item, tag } = edited;
       if (!String(obs.inputs.get(item.input)?.settings.url).startsWith(PAGES)) return false;

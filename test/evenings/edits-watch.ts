@@ -66,8 +66,6 @@ export class EditsWatch {
   #nextCollection: string | undefined;
   /** The scene collections that the streamer has created in OBS. The app must not delete them. */
   readonly collections = new Set<string>();
-  /** The scene that was on air when OBS crashed. OBS shows this scene again after its next start. */
-  #diedOn: string | undefined;
 
   constructor(
     private readonly stage: ScenesStage,
@@ -87,7 +85,7 @@ export class EditsWatch {
     // If the streamer has just deleted one of several copies in OBS, another device may have changed that very copy.
     const mayBeGone = device !== 'OBS' && field !== 'there' && this.wishes.isSameMoment(`${id} ${tag} fewer`);
     if (mayBeGone) return this.wishes.forget(key);
-    if (key === 'program') this.#isProgramKnown = device === 'page' || this.#isHeard(Number(value));
+    if (key === 'program') this.#isProgramKnown = true;
     if (key.endsWith(' there')) this.#addedOrDeleted.add(key.replace(/ there$/, ''));
     if (key.endsWith(' there') && device !== 'OBS') this.#addedOrDeletedElsewhere.add(key.replace(/ there$/, ''));
     // OBS forgets the webcam's resolution and sound settings when the webcam is deleted or replaced.
@@ -100,15 +98,6 @@ export class EditsWatch {
   get #isWebcamKept(): boolean {
     const { scenes } = this.stage.obs() ?? {};
     return SCENES.some((id) => scenes?.has(obsName(id)) && this.wishes.get(`${id} tag-cam there`)?.value !== false);
-  }
-
-  /**
-   * Whether OBS will show the scene that the streamer has just chosen on the phone. The app misses the choice if it
-   * thinks that this scene was already chosen.
-   */
-  #isHeard(sceneId: number): boolean {
-    const { program = this.#diedOn ?? obsName(sceneId) } = this.stage.obs() ?? {};
-    return sceneId !== this.stage.chosen() || program === obsName(sceneId);
   }
 
   /** From now on, the scene must keep as many copies of the source as OBS has now, including copies in groups. */
@@ -258,7 +247,6 @@ export class EditsWatch {
     // The app may not have noticed a collection that OBS had only just opened, so the next OBS may open another.
     const open = this.#collectionOpenedAt < Date.now() - OPENED_MS ? this.stage.obs()?.collection : undefined;
     this.#nextCollection = hasDied && this.stage.isOnDisk ? open : HOME;
-    this.#diedOn = hasDied ? this.stage.obs()?.program : undefined;
     if (isAway || (hasDied && this.#isJustBack)) this.#loseSight(this.#leftAt);
     if (hasDied) this.#loseSight(Date.now());
     // If OBS crashes right after the streamer has hidden a group, the app doesn't know that the group was hidden.

@@ -131,8 +131,6 @@ export function createScenesStage({ isOnDisk }: ScenesStageOptions) {
         await scenes.onObsWindow(isOpen);
         isWindowOpen = isOpen;
       }),
-    /** The scene that was chosen last, as far as the app knows. */
-    chosen: () => lastShow.chosen,
     /** Fails if the service doesn't return its scenes. */
     async start(): Promise<void> {
       const { serviceScenes, activeId, askedAt, chosenAt } = await readScenes(apiFetch, (told) =>

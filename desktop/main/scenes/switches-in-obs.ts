@@ -1,0 +1,51 @@
+/**
+ * Tells the service to which of its scenes the streamer has switched in OBS's window or with a keyboard shortcut.
+ * Otherwise the scene that they have left would still count as chosen, and to choose it again on the phone would change
+ * nothing.
+ */
+import { errorText } from '#shared/error-text.ts';
+import { finiteNumber } from '#shared/outside-data.ts';
+import { parseManagedSceneId, type StudioHandle } from '../managed-obs/index.ts';
+import type { ActivateScene } from './active-scene.ts';
+import type { ScenesInObs } from './in-obs.ts';
+import type { ServiceScenes } from './service-scenes.ts';
+
+export interface SwitchesWorld {
+  readonly handle: Pick<StudioHandle, 'ws' | 'sceneOnAir' | 'chosenScene' | 'noteScene'>;
+  readonly inObs: Pick<ScenesInObs, 'collectionLeft'>;
+  readonly service: Pick<ServiceScenes, 'chosenAt'>;
+  readonly activateScene: ActivateScene;
+  readonly isOver: () => boolean;
+}
+
+/** OBS reports a scene only after its fade, but already shows it when the fade begins. */
+const SWITCHES: ReadonlySet<string> = new Set([
+  'SceneTransitionStarted',
+  'CurrentProgramSceneChanged',
+  'CurrentSceneCollectionChanged',
+]);
+
+export function followSwitchesInObs({ handle, inObs, service, activateScene, isOver }: SwitchesWorld): () => void {
+  /** The scene that OBS showed last. After a crash, it can start with another scene than the chosen one. */
+  let before: unknown;
+  /** OBS answers in turn with the app's own switches, so a scene that the app hasn't chosen is the streamer's choice. */
+  const look = async () => {
+    const heardAt = performance.now();
+    const sceneName = await handle.sceneOnAir();
+    const isNew = before !== undefined && sceneName !== before;
+    before = sceneName;
+    const id = finiteNumber(parseManagedSceneId(sceneName));
+    const isOwnChoice = id !== undefined && id !== finiteNumber(handle.chosenScene());
+    const isOutdated = (service.chosenAt() ?? -Infinity) > heardAt;
+    if (!isNew || !isOwnChoice || isOutdated || isOver()) return;
+    handle.noteScene(id);
+    await activateScene(id, async () => true);
+  };
+  const lookAgain = () =>
+    void look().catch((error: unknown) => console.warn(`[studio] a switch in OBS may be missed: ${errorText(error)}`));
+  lookAgain();
+  return handle.ws.onEvent(({ eventType }) => {
+    // OBS has no scenes while it opens another scene collection.
+    if (SWITCHES.has(eventType) && !inObs.collectionLeft().aborted && !isOver()) lookAgain();
+  });
+}
