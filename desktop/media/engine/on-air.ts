@@ -112,8 +112,9 @@ export class OnAir {
     const { delay, relay, session, previews } = this.world.parts;
     const { at = Date.now(), afterwards } = this.#stop ?? {};
     const isStopped = this.#stop !== undefined || reason !== 'publisher_done';
+    // After a Stop, only a newer Go Live can stand, which waits for its first picture.
     if (isStopped) relay.resetEpisode();
-    if (this.fanOut.isSending) this.rules.limit.expectReturn();
+    else if (this.fanOut.isSending) this.rules.limit.expectReturn();
     this.fanOut.stopAll(reason);
     this.#stop = isStopped && this.fanOut.hasProcesses ? { at, phase: 'ending' } : undefined;
     if (this.rules.programPath() === null) delay.disarmForward(reason);

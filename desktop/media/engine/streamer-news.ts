@@ -42,7 +42,9 @@ const HIDDEN_OBS: Readonly<Record<HiddenObs, string>> = {
 
 const ENDED: Readonly<Record<UnaskedEnd, string>> = {
   asleep: 'Your PC was asleep for too long, so your broadcast has ended. Press Go Live to be on air again.',
-  'no picture': 'Nothing could go on air for too long, so your broadcast has ended. Press Go Live to be on air again.',
+  'no picture':
+    'Nothing could go on air for too long, so your broadcast has ended. ' +
+    'Press Go Live, or start the stream in OBS, to be on air again.',
 };
 
 const ALL_REFUSE =
