@@ -142,6 +142,11 @@ export class FanOut {
     return this.#isStarting || this.#isRestarting || this.#timer !== undefined || this.#senders.isSupplying;
   }
 
+  /** Whether at least one destination takes the program now. */
+  get isTaken(): boolean {
+    return this.records.some(({ status }) => status === 'active');
+  }
+
   /** The names of the destinations that don't take the program. Until it has failed, a destination may still take it. */
   get refusedBy(): readonly string[] {
     const failing = this.records.filter(({ isStopped, isFailing }) => !isStopped && isFailing);
