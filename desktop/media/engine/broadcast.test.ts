@@ -728,7 +728,7 @@ const reconnect = ({ broadcast }: OnPaper) => {
 };
 
 test.each<[what: string, isForObs: boolean, story: readonly ((onPaper: OnPaper) => unknown)[]]>([
-  ['an OBS that is on air by itself', false, []],
+  ['an OBS that is on air by itself', true, []],
   ['an OBS that was stopped', true, [stop]],
   ['an OBS that "End for everyone" has stopped', true, [endForEveryone]],
   ['an OBS that an earlier Go Live has put on air again', true, [stop, goLive]],
@@ -752,11 +752,12 @@ test.each<[what: string, isForObs: boolean, story: readonly ((onPaper: OnPaper) 
   expect(broadcast.isGoLiveForObs).toBe(isForObs);
 });
 
-test.each([
-  ['for OBS', [], true],
-  ['for the studio if the phone is there', ['/irl/A'], false],
-])('a Go Live in the seconds before a new stream of OBS goes on air is %s', (_, others, isForObs) => {
-  const { broadcast } = createBroadcast('2b');
+test.each<[whom: string, mode: SwitcherMode, others: string[], isForObs: boolean]>([
+  ['OBS', '2b', [], true],
+  ['OBS if the studio is about to make way', 'studio', ['/irl/A'], true],
+  ['the studio if the phone is there', '2b', ['/irl/A'], false],
+])('a Go Live in the seconds before a new stream of OBS goes on air is for %s', (_, mode, others, isForObs) => {
+  const { broadcast } = createBroadcast(mode);
   for (const path of others) broadcast.publishBegan(path, path);
   broadcast.publishBegan('obs', '/live/rerududi');
   expect(broadcast.isGoLiveForObs).toBe(isForObs);
