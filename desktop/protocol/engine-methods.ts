@@ -27,7 +27,12 @@ export type LastState = Pick<ShadowState, 'phase' | 'obsStream' | 'goLive' | 'de
 export interface StopFanOutOptions {
   /** Has no effect: the studio always stays ready for the next Go Live. */
   readonly rehold?: boolean;
+  /** The streamer has pressed no Stop, so the app tells why the broadcast is over. */
+  readonly because?: UnaskedEnd;
 }
+
+/** Why a broadcast has ended that the streamer hadn't ended. */
+export type UnaskedEnd = 'asleep' | 'no picture' | 'another account';
 
 export type StartResult = { ok: true } | { ok: false; error: { code?: string; message: string } };
 

@@ -1,9 +1,7 @@
 /** What streamers must know about their broadcast, in the words that they read in the app's windows and notifications. */
+import type { UnaskedEnd } from '#protocol/engine-methods.ts';
 import type { StreamerNews } from '#protocol/streaming-snapshot.ts';
 import type { BroadcastPhase } from '#shared/streaming/broadcast-phase.ts';
-
-/** Why a broadcast has ended that the streamer hadn't ended. */
-export type UnaskedEnd = 'asleep' | 'no picture';
 
 /** Why viewers don't see the streamer's OBS, although OBS says that it is live. */
 export type HiddenObs = 'stopped' | 'other codec' | 'behind the phone' | 'behind the studio';
@@ -45,6 +43,9 @@ const ENDED: Readonly<Record<UnaskedEnd, string>> = {
   'no picture':
     'Nothing could go on air for too long, so your broadcast has ended. ' +
     'Press Go Live, or start the stream in OBS, to be on air again.',
+  'another account':
+    'Another account has signed in before your broadcast began, so your viewers see nothing. ' +
+    'Press Go Live to begin it with this account.',
 };
 
 const ALL_REFUSE =

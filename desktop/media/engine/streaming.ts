@@ -10,6 +10,7 @@ import type {
   OwnerPresence,
   Remote,
   StartResult,
+  StopFanOutOptions,
   SwitcherState,
 } from '#protocol/engine-methods.ts';
 import type { EngineState, StatusEvent, StatusMeta, StreamingSnapshot } from '#protocol/streaming-snapshot.ts';
@@ -183,8 +184,8 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
     this.broadcast.streamerObsIsNew();
   }
 
-  stopFanOutOnly(): void {
-    this.broadcast.stopFanOutOnly();
+  stopFanOutOnly({ because }: StopFanOutOptions = {}): void {
+    this.broadcast.stopFanOutOnly(because);
   }
 
   setCloudRelayConfig(config: CloudRelayConfig | null): void {

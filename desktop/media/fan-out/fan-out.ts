@@ -42,14 +42,14 @@ const CLOUD_STUDIO_MISSING: DestinationPlan = {
 
 const SIGNED_OUT: DestinationPlan = {
   outcome: 'failed',
-  message: 'You are signed out of Vesk.Stream, so nobody sees you. Sign in again, and your broadcast begins.',
+  message: 'You are signed out of Vesk.Stream, so nobody sees you. Sign in again to go live.',
   canRetry: true,
   skipped: [],
 };
 
 const SIGNING_IN: DestinationPlan = {
   ...SIGNED_OUT,
-  message: 'Vesk.Stream has not confirmed your sign-in yet. Your broadcast begins as soon as it has.',
+  message: 'Vesk.Stream has not confirmed your sign-in yet, so nobody sees you.',
 };
 
 export interface FanOutWorld extends DestWorld, DestinationCalls {
