@@ -9,6 +9,7 @@ import type { ServiceMood } from './paper-service.ts';
 import { createPass, createStage, PLATFORMS } from './stage.ts';
 import { Viewers } from './viewers.ts';
 import { RETRY_MS } from './watch.ts';
+import { Notices } from './what-the-streamer-hears.ts';
 
 const OUTAGES = ['failing', 'silent', 'breaking off', 'closed for a moment'] as const satisfies ServiceMood[];
 const DARK_MS = 3000;
@@ -22,7 +23,16 @@ export const playOutageEvening: Evening = async (random, clock, tell) => {
   const watch = (host: string) => new Viewers(host, stage.serverOf(host), stage.encoders, () => {});
   const [atPlatforms, atRelays] = [PLATFORMS.map(watch), relays.map(watch)];
   const isLit = ({ latestLive }: Viewers) => latestLive !== undefined && steadyNow() - latestLive.at <= DARK_MS;
-  const pass = createPass(stage, clock);
+  const soFar = { wantsToBeSeen: false, beganAt: 0 };
+  const notices = new Notices(pc, soFar, {
+    isSeen: () => [...atPlatforms, ...atRelays].some(isLit),
+    isPictureHere: () => obs.feed !== undefined,
+    delayMs: () => 0,
+  });
+  const pass = createPass(stage, clock, () => {
+    const wrong = notices.check();
+    if (wrong) throw new Error(wrong);
+  });
   const turn = (mood: ServiceMood) => {
     tell(`the service is ${mood}`);
     service.mood = mood;
@@ -36,6 +46,7 @@ export const playOutageEvening: Evening = async (random, clock, tell) => {
   const isTroubledBefore = random.chance(0.3);
   if (isTroubledBefore) turn(random.pick(OUTAGES));
   obs.startStreaming();
+  soFar.wantsToBeSeen = true;
   await pass(10_000);
   turn(usually);
   await pass(isTroubledBefore ? RETRY_MS : random.int(0, 20_000));

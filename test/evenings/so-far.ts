@@ -1,6 +1,8 @@
 /** Keeps what has happened on an evening, and says what the rules make of it. */
+import { steadyNow } from '#platform/os/steady-clock.ts';
 import type { StatusEvent } from '#protocol/streaming-snapshot.ts';
 import type { Obs, Origin } from './sources.ts';
+import { type Wish, WISHES } from './what-the-streamer-hears.ts';
 import {
   after,
   afterSleep,
@@ -27,6 +29,9 @@ export class SoFar {
   readonly #at = new Map<What, number>();
   /** When everything last went off air. */
   offAt = 0;
+  /** When the streamer last asked to be seen while everything was off air. */
+  beganAt = 0;
+  wantsToBeSeen: Wish = false;
 
   constructor(private readonly world: SoFarWorld) {}
 
@@ -35,14 +40,19 @@ export class SoFar {
     const wasOff = this.isOff;
     this.#evening = after(this.#evening, { what, at: now(), isSure, obs: obs.stream, ...limits(what) });
     this.#at.set(what, now());
+    const wish = WISHES[what];
+    if (wish) this.wantsToBeSeen = wish(this.wantsToBeSeen, obs.stream);
+    if (wish && wasOff && this.wantsToBeSeen) this.beganAt = steadyNow();
     if (wasOff || !this.isOff) return;
     this.offAt = now();
     onOff?.();
   }
 
-  /** Nobody can tell whether the app heeds it. */
+  /** Nobody can tell whether it happens, or whether the app heeds it. */
   mayHappen(what: What): void {
+    const { wantsToBeSeen } = this;
     this.happens(what, false);
+    if (this.wantsToBeSeen !== wantsToBeSeen) this.wantsToBeSeen = undefined;
   }
 
   /** Takes the app's own word for what only the app can know. */

@@ -123,11 +123,12 @@ export function createStage<Pc extends PaperPc = PaperPc>(
 
 /** Returns a function that lets time pass, in which all connected sources send. */
 export const createPass =
-  ({ obs, phone, studio }: Pick<Stage, 'obs' | 'phone' | 'studio'>, clock: PaperClock) =>
+  ({ obs, phone, studio }: Pick<Stage, 'obs' | 'phone' | 'studio'>, clock: PaperClock, look = () => {}) =>
   async (ms: number): Promise<void> => {
     for (const until = steadyNow() + ms; steadyNow() < until;) {
       for (const { feed } of [phone, studio, obs]) feed?.sendNext();
       await clock.advance(FRAME_MS);
+      look();
     }
   };
 

@@ -21,8 +21,9 @@ const CLOUD_STUDIO: readonly [Answer, ...Answer[]] = [
 ];
 
 export function pressesHere(random: Random, { service, phone }: StudioStage, judge: StudioJudge): Events {
-  const press = (isSure: () => boolean, channel: 'golive.start' | 'studio.start', argument: object) => () =>
-    judge.inApp(({ ask }) => ask(channel, argument, judge.goLive(isSure())));
+  const press =
+    (isSure: () => boolean, channel: 'golive.start' | 'studio.start', argument: { readonly mode?: string }) => () =>
+      judge.inApp(({ ask }) => ask(channel, argument, judge.goLive(isSure(), argument.mode !== undefined)));
   // The app may refuse a Go Live while a broadcast is still on.
   const isObsNext = () => judge.picture.isObsNext && judge.app?.streaming.isBroadcasting === false;
   const goLive = press(() => judge.isStudioNext || isObsNext(), 'golive.start', {});
@@ -62,7 +63,7 @@ export function pressesHere(random: Random, { service, phone }: StudioStage, jud
     'the streamer no longer waits for the cloud studio': () =>
       judge.inApp(({ ask, streaming }) => {
         if (streaming.isBroadcasting) judge.becomeUnsure();
-        else judge.broadcastEnds();
+        else judge.broadcastEnds('Stop while the app knows of no broadcast');
         ask('cloudStudio.cancelGoLive', undefined);
       }),
     Stop: [
@@ -185,7 +186,7 @@ export function sourceEvents({ obs, phone, hiddenObs, pc }: StudioStage, judge: 
     'the sources stay away'() {
       if (hiddenObs.running > 0 || !(obs.feed || phone.feed)) return false;
       judge.mayTakeOff();
-      obs.stopStreaming();
+      if (obs.stopStreaming()) judge.obsTurned('Stop');
       phone.end();
       return judge.stayAway();
     },

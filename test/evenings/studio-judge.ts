@@ -41,7 +41,7 @@ export class StudioJudge {
    * test can check more strictly.
    */
   readonly lateMs: number;
-  readonly #soFar: SoFar;
+  readonly soFar: SoFar;
   #presses = 0;
   #pressedAt = 0;
   #stoppedAt = 0;
@@ -68,7 +68,7 @@ export class StudioJudge {
     private readonly stage: StudioStage,
   ) {
     this.lateMs = random.pick([0, MOST_LATE_MS]);
-    this.#soFar = new SoFar({
+    this.soFar = new SoFar({
       obs: stage.obs,
       now: () => stage.clock.awakeNow,
       limits: () => ({ seenMs: this.offAirMs, recordedMs: 0 }),
@@ -92,12 +92,12 @@ export class StudioJudge {
 
   /** Whether a Go Live is certainly in force. */
   get isLiveDue(): boolean {
-    return this.#soFar.goLive === 'ordered';
+    return this.soFar.goLive === 'ordered';
   }
 
   /** Whether no Go Live can be in force. */
   get isOver(): boolean {
-    return this.#soFar.goLive === 'none';
+    return this.soFar.goLive === 'none';
   }
 
   get isEnding(): boolean {
@@ -144,7 +144,7 @@ export class StudioJudge {
     service.changeHands(this.app !== undefined);
     phone.changeHands();
     this.stop();
-    this.#soFar.happens('another account takes over');
+    this.soFar.happens('another account takes over');
     this.picture.obsBeginsAnew();
     this.elsewhere.changeHands();
   }
@@ -152,7 +152,7 @@ export class StudioJudge {
   /** The streamer has started or stopped the stream in their own OBS. */
   obsTurned(how: 'Start' | 'Stop'): void {
     if (how === 'Start') this.picture.obsBeginsAnew();
-    this.#soFar.happens(`${how} Streaming in OBS`);
+    this.soFar.happens(`${how} Streaming in OBS`);
   }
 
   appStarted(app: App): void {
@@ -160,7 +160,7 @@ export class StudioJudge {
     this.#appStartedAt = this.#now;
     this.elsewhere.answersAnew();
     this.picture.obsBeginsAnew();
-    app.streaming.on('status', (status) => this.#soFar.hear(status, false));
+    app.streaming.on('status', (status) => this.soFar.hear(status, false));
     app.process.onEnd(() => {
       this.app = undefined;
       this.broadcastEnds('the app quits');
@@ -194,8 +194,8 @@ export class StudioJudge {
   }
 
   #press(what: What, isSure: boolean): number {
-    this.#soFar.happens(what, isSure);
-    if (!isSure) this.#soFar.mayHappen('the broadcast ends without a Stop');
+    this.soFar.happens(what, isSure);
+    if (!isSure) this.soFar.mayHappen('the broadcast ends without a Stop');
     this.picture.mayChange();
     this.elsewhere.expectNoEnd();
     this.#pressedAt = this.#now;
@@ -203,13 +203,17 @@ export class StudioJudge {
     return ++this.#presses;
   }
 
-  /** The returned function must get the app's answer, because a refused Go Live changes nothing. */
-  goLive(isSure: boolean): (answer: unknown) => void {
+  /**
+   * The returned function must get the app's answer, because a refused Go Live changes nothing. `isOverRelay`: the
+   * broadcast begins only once a machine of the service is ready, which takes minutes, or the streamer's OBS has come.
+   */
+  goLive(isSure: boolean, isOverRelay = false): (answer: unknown) => void {
     // Another account is signed in, so the app refuses the Go Live.
     if (!this.stage.service.isOwnerSignedIn) return () => {};
     const wasOver = this.isOver;
     const isHeard = this.elsewhere.isEndTold && !this.stage.service.isOwnerUnheard;
     const press = this.#press('Go Live', isSure && isHeard);
+    if (isOverRelay) this.soFar.wantsToBeSeen = undefined;
     if (this.#now >= this.#interruptedUntil) this.picture.goLive(this.isLiveDue);
     this.picture.studioMayBeWanted();
     return (answer) => {
@@ -219,26 +223,31 @@ export class StudioJudge {
       if (wasOver) this.broadcastEnds('Go Live is refused');
       // The app has refused a second Go Live. While viewers see nothing, nobody can tell whether the refusal has
       // cancelled the first Go Live, too.
-      else if (this.isDark) this.#soFar.mayHappen('the broadcast ends without a Stop');
+      else if (this.isDark) this.soFar.mayHappen('the broadcast ends without a Stop');
     };
   }
 
   /** From now on, nobody can tell whether the studio must be on air. */
   becomeUnsure(): void {
     this.#press('Go Live', false);
+    this.soFar.wantsToBeSeen = undefined;
     this.picture.studioMayBeWanted();
   }
 
   /** A Stop also cancels an earlier Go Live from the phone. */
   stop(): void {
-    const isKnown = this.stage.obs.feed !== undefined || this.app?.streaming.shadow.phase !== 'none';
+    const { obs } = this.stage;
+    const { phase, obsStream } = this.app?.streaming.shadow ?? {};
+    // If the media process has just died, the app may not have heard of a new stream.
+    const isObsUnheard = obs.isStreaming && !obsStream;
+    const isKnown = (obs.feed !== undefined || phase !== 'none') && !isObsUnheard;
     this.#end(isKnown ? 'Stop' : 'Stop while the app knows of no broadcast');
     this.picture.stopped();
   }
 
   broadcastEnds(what: What = 'the broadcast ends without a Stop'): void {
     this.#end(what);
-    if (this.#isPhoneUnread) this.#soFar.mayHappen('Go Live');
+    if (this.#isPhoneUnread) this.soFar.mayHappen('Go Live');
   }
 
   #end(what: What): void {
@@ -281,7 +290,8 @@ export class StudioJudge {
   }
 
   goLiveElsewhere(isSure: boolean): void {
-    this.#press('Go Live', isSure);
+    if (isSure) this.#press('Go Live', true);
+    else this.becomeUnsure();
     this.picture.studioMayBeWanted();
     this.#beginsBy += this.elsewhere.readMs;
   }
@@ -302,7 +312,7 @@ export class StudioJudge {
   }
 
   mayTakeOff(): void {
-    if (this.isLiveDue) this.#soFar.mayHappen('the broadcast ends without a Stop');
+    if (this.isLiveDue) this.soFar.mayHappen('the broadcast ends without a Stop');
     this.picture.mayChange();
   }
 
@@ -354,7 +364,7 @@ export class StudioJudge {
   sleptOvernight(): void {
     // If the PC sleeps all night, the app ends the broadcast, as after a Stop.
     this.inApp(() => this.stop());
-    this.#soFar.happens('the PC sleeps overnight');
+    this.soFar.happens('the PC sleeps overnight');
     this.#quietUntil = this.#now + WAKING_MS;
   }
 
@@ -378,7 +388,7 @@ export class StudioJudge {
   }
 
   #unasked(): string | undefined {
-    const isUnasked = ({ origin, at }: Seen) => at === this.#now && !this.#soFar.maySee(origin);
+    const isUnasked = ({ origin, at }: Seen) => at === this.#now && !this.soFar.maySee(origin);
     const unasked = this.stage.seen().find(isUnasked);
     return unasked && `${unasked.origin} is on air unasked`;
   }

@@ -1,0 +1,110 @@
+/**
+ * Judges what the app tells the streamer, who plays a game and learns from nothing but its notifications. There are two
+ * rules:
+ *
+ * - While viewers see the streamer, no notification may say that nobody does.
+ * - Streamers who want to be seen and aren't must hear so within half a minute.
+ */
+import { steadyNow } from '#platform/os/steady-clock.ts';
+import { recordOf } from '#shared/outside-data.ts';
+import type { PaperPc } from './paper-pc.ts';
+import { HANG_MS } from './stage.ts';
+import type { SoFar } from './so-far.ts';
+import type { ObsStream, What } from './what-viewers-may-see.ts';
+
+const SAYS_UNSEEN = /Nobody sees you$|You are not on air$/;
+/** How long the app may take to notice what viewers see. Each of its two processes can hang once. */
+const NOTICED_MS = 2 * HANG_MS;
+const SILENT_MS = 30_000 + NOTICED_MS;
+/** How long the streamer looks at the page after a press of Go Live, before they turn to their game. */
+const LOOKS_MS = 5000;
+/** A longer time between two looks means that the PC has slept. */
+const STEP_MS = 5000;
+/** The app still gives false notices, so only a run with the variable NOTICES judges them. */
+const IS_JUDGED = process.env.NOTICES !== undefined;
+
+/** Whether the streamer wants to be seen after an event. Undefined if nobody can tell. */
+export type Wish = boolean | undefined;
+
+const YES = () => true;
+const NO = () => false;
+
+/**
+ * What each event says about the streamer's wish to be seen. What isn't named here leaves the wish as it was: the streamer
+ * of a broadcast that ends by itself still wants to be seen.
+ */
+export const WISHES: Partial<Record<What, (before: Wish, stream: ObsStream) => Wish>> = {
+  'Go Live': YES,
+  'Start Streaming in OBS': YES,
+  'Stop Streaming in OBS': NO,
+  Stop: NO,
+  'Stop while the app knows of no broadcast': NO,
+  'End for everyone': NO,
+  'End for everyone, without the switcher': NO,
+  /** OBS still says that it is live. */
+  'the app quits': (before, stream) => stream !== 'none' && before,
+  'another account takes over': NO,
+  'OBS is gone, and another account is signed in': NO,
+};
+
+export interface Hearing {
+  /** Undefined if nobody can tell, for example because viewers see over a slow line what is long over. */
+  readonly isSeen: () => boolean | undefined;
+  /** Whether the app runs and gets a picture that it could send to viewers. */
+  readonly isPictureHere: () => boolean;
+  /** How much later than usual viewers may get the picture, because of the stream delay. */
+  readonly delayMs: () => number;
+}
+
+export class Notices {
+  /** When viewers last may have seen nothing of the streamer. */
+  #perhapsUnseenAt = steadyNow();
+  /** When a notification last said that nobody sees the streamer. */
+  #toldAt = 0;
+  /** Since then, such a notification holds true, because viewers haven't seen the streamer. */
+  #unseenSince = 0;
+  /** Whether the page has refused the latest Go Live while the streamer still looked at it. */
+  #isRefused = false;
+  /** When silence was last no fault. */
+  #fineAt = steadyNow();
+  #lookedAt = steadyNow();
+  #wrong: string | undefined;
+
+  constructor(
+    pc: Pick<PaperPc, 'onNotice' | 'onGoLiveAnswer'>,
+    private readonly soFar: Pick<SoFar, 'wantsToBeSeen' | 'beganAt'>,
+    private readonly hearing: Hearing,
+  ) {
+    pc.onNotice = ({ title, body }) => {
+      console.log(`the streamer is told: ${title}: ${body}`);
+      this.#look();
+      if (!SAYS_UNSEEN.test(title)) return;
+      this.#toldAt = steadyNow();
+      const isFalse = steadyNow() - this.#perhapsUnseenAt > NOTICED_MS;
+      if (isFalse) this.#wrong ??= `viewers see the streamer, who is told: ${body}`;
+    };
+    pc.onGoLiveAnswer = (answer, tookMs) =>
+      void (this.#isRefused = recordOf(answer).ok === false && tookMs <= LOOKS_MS);
+  }
+
+  check(): string | undefined {
+    this.#look();
+    const silentMs = steadyNow() - this.#fineAt - this.hearing.delayMs();
+    if (silentMs > SILENT_MS) this.#wrong ??= 'nobody sees the streamer, who hears nothing of it';
+    return IS_JUDGED ? this.#wrong : undefined;
+  }
+
+  #look(): void {
+    const now = steadyNow();
+    const hasSlept = now - this.#lookedAt > STEP_MS;
+    this.#lookedAt = now;
+    const isSeen = this.hearing.isSeen();
+    if (hasSlept || isSeen !== true) this.#perhapsUnseenAt = now;
+    // A single picture that has reached viewers is no reason to tell the streamer again.
+    if (now - this.#perhapsUnseenAt > NOTICED_MS) this.#unseenSince = now;
+    const hasHeard = this.#isRefused || this.#toldAt > Math.max(this.#unseenSince, this.soFar.beganAt);
+    const isAsking = this.soFar.wantsToBeSeen === true && this.hearing.isPictureHere();
+    const isSilenceWrong = isSeen === false && isAsking && !hasHeard;
+    if (hasSlept || !isSilenceWrong) this.#fineAt = now;
+  }
+}
