@@ -219,8 +219,10 @@ export class Streamer {
     if (obs.isStreaming || this.#isHandedOver || !pc.ingest) return false;
     this.#beginAnew();
     // The app may take the stream for one that was stopped.
-    const isKnownAsNew = obs.isKnownAsNew && steadyNow() > this.soFar.offAt + HEARD_MS;
-    this.soFar.happens('Start Streaming in OBS', isKnownAsNew && !this.#isEndUnheard);
+    const isStopHeard = steadyNow() > this.soFar.offAt + HEARD_MS;
+    this.soFar.happens('Start Streaming in OBS', obs.isKnownAsNew && isStopHeard && !this.#isEndUnheard);
+    // Otherwise the app may take the Stop for the end of this stream.
+    if (!isStopHeard) this.soFar.wantsToBeSeen = undefined;
     obs.startStreaming();
     return true;
   }
@@ -378,7 +380,8 @@ export class Streamer {
     const { service, phone } = this.stage;
     const wasOwnerUnheard = service.isOwnerUnheard;
     this.#delays.ownerLeaves();
-    service.changeHands(this.app !== undefined);
+    // While the app quits, this PC stays with the previous account.
+    service.changeHands(this.app !== undefined && !this.#hasQuit);
     phone.changeHands();
     this.endStudio();
     this.soFar.happens('another account takes over');

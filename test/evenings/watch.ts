@@ -286,12 +286,14 @@ export class Watch {
     return this.streamer.delay.leastMs(recordedAt, this.#steadySince);
   }
 
-  /** Whether this PC gets the picture of a source. If a relay merges the sources, the phone sends only to the relay. */
+  /** Whether this PC gets a picture that the app could send to viewers. */
   get isPictureHere(): boolean {
     const { obs, phone, studio, pc } = this.stage;
+    // The real studio makes way for the streamer's OBS, but the test's studio doesn't.
+    if (studio.isStreaming) return studio.feed?.hasPicture === true && this.streamer.soFar.goLive !== 'none';
+    // If a relay merges the sources, the phone sends only to the relay.
     const isPhoneHere = [...pc.ffmpegs].some(({ isPull, isSending }) => isPull && isSending);
-    const sourceA = studio.isStreaming ? studio.feed : isPhoneHere && phone.feed;
-    return [obs.feed, sourceA].some((feed) => feed && feed.hasPicture);
+    return obs.feed?.hasPicture === true || (isPhoneHere && phone.feed?.hasPicture === true);
   }
 
   get #feeds(): readonly (Feed | undefined)[] {

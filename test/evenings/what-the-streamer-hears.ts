@@ -16,7 +16,7 @@ const SAYS_UNSEEN = /Nobody sees you$|You are not on air$/;
 /** How long the app may take to notice what viewers see. Each of its two processes can hang once. */
 const NOTICED_MS = 2 * HANG_MS;
 const SILENT_MS = 30_000 + NOTICED_MS;
-/** How long the streamer looks at the page after a press of Go Live, before they turn to their game. */
+/** How long the streamer looks at the page after a press of Go Live or after the PC has woken up. */
 const LOOKS_MS = 5000;
 /** A longer time between two looks means that the PC has slept. */
 const STEP_MS = 5000;
@@ -68,6 +68,7 @@ export class Notices {
   /** When silence was last no fault. */
   #fineAt = steadyNow();
   #lookedAt = steadyNow();
+  #wokeAt = -Infinity;
   #wrong: string | undefined;
 
   constructor(
@@ -83,8 +84,11 @@ export class Notices {
       const isFalse = steadyNow() - this.#perhapsUnseenAt > NOTICED_MS;
       if (isFalse) this.#wrong ??= `viewers see the streamer, who is told: ${body}`;
     };
-    pc.onGoLiveAnswer = (answer, tookMs) =>
-      void (this.#isRefused = recordOf(answer).ok === false && tookMs <= LOOKS_MS);
+    pc.onGoLiveAnswer = (answer, tookMs) => {
+      this.#look();
+      const isLooking = Math.min(tookMs, steadyNow() - this.#wokeAt) <= LOOKS_MS;
+      this.#isRefused = recordOf(answer).ok === false && isLooking;
+    };
   }
 
   check(): string | undefined {
@@ -98,6 +102,7 @@ export class Notices {
     const now = steadyNow();
     const hasSlept = now - this.#lookedAt > STEP_MS;
     this.#lookedAt = now;
+    if (hasSlept) this.#wokeAt = now;
     const isSeen = this.hearing.isSeen();
     if (hasSlept || isSeen !== true) this.#perhapsUnseenAt = now;
     // A single picture that has reached viewers is no reason to tell the streamer again.
