@@ -67,9 +67,10 @@ async function answer(
   try {
     const engine = streaming as unknown as Record<string, (...args: readonly unknown[]) => unknown>;
     const result = await engine[method]?.(...args);
+    if (!reqId) return;
     // An answer confirms all earlier orders, so the main process must already know what they have changed.
     streaming.tellNews();
-    if (reqId) post(reply(reqId, result));
+    post(reply(reqId, result));
   } catch (error) {
     if (reqId) post(reply(reqId, undefined, errorText(error)));
     else console.error(`[media-process] ${method} threw (fire-and-forget): ${errorText(error)}`);

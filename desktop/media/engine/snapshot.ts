@@ -1,17 +1,15 @@
 /** What the app's windows show about the destinations, without stream keys. */
-import { maskServer } from '#platform/os/mask-secrets.ts';
 import type { DestinationRow, ProgressTotals } from '#protocol/streaming-snapshot.ts';
 import type { CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
 import type { DestProc } from '../fan-out/dest-proc.ts';
 
-export function destinationRow({ destination, status, startedAt, lastProgress, lastError }: DestProc): DestinationRow {
-  const { serverUrl, streamKey } = destination.resolvedKey;
+export function destinationRow(record: DestProc): DestinationRow {
+  const { destination, shownServer, status, startedAt, lastProgress, lastError } = record;
   return {
     id: destination.id,
     platform: destination.platform ?? '',
     label: destination.label ?? '',
-    // Some streamers paste their stream key into the field for the address.
-    serverUrl: maskServer(serverUrl, [streamKey]),
+    serverUrl: shownServer,
     status,
     startedAt,
     bytes: lastProgress?.bytes ?? 0,
