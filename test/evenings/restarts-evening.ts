@@ -15,6 +15,8 @@ import { Viewers } from './viewers.ts';
 import { Notices } from './what-the-streamer-hears.ts';
 
 const SECOND_MS = 1000;
+/** If nothing happens for this long, the app has done all that it does. Simulating hours of it takes most of the time. */
+const STEADY_MS = 90 * SECOND_MS;
 const EVENTS = 14;
 /** How long viewers may still see a stream after the streamer has stopped it or has quit the app. */
 const OFF_AIR_MS = 8 * SECOND_MS;
@@ -153,5 +155,10 @@ export const playRestartsEvening: Evening = async (random, clock, tell) => {
   service.account.startWith(NO_RELAY);
   happens('the app starts');
   await pass(5 * SECOND_MS);
-  await playEvents(EVENTS, () => pass(random.pick([5, 20, 20, 90, 300, 700, 1800]) * SECOND_MS));
+  await playEvents(EVENTS, () => {
+    const ms = random.pick([5, 20, 20, 90, 300, 700, 1800]) * SECOND_MS;
+    // Only while the app is closed, or OBS tries to reach it, does it matter how long nothing happens.
+    const isSteady = app && (obs.feed || !obs.isStreaming);
+    return pass(isSteady ? Math.min(ms, STEADY_MS) : ms);
+  });
 };
