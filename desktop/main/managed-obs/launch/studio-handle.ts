@@ -184,7 +184,8 @@ async function applyScene(
 
 async function buildAnew(studio: SteeredStudio, sceneName: string, given: SceneLike, signal?: AbortSignal) {
   const { client, hangs } = studio;
-  const row = await withCameraInObs(given, (type, data) => call(client, type, data));
+  const untold = studio.serviceScenes.filter(({ id }) => id !== given.id && !studio.scenes.has(id));
+  const row = await withCameraInObs(given, (type, data) => call(client, type, data), untold);
   const items = await call(client, 'GetSceneItemList', { sceneName }).then(readSceneItems, unlessRefused);
   const formerNames = inputNamesInObs(row, items?.map(({ inputName }) => inputName) ?? []);
   const isThere = (name: string) => formerNames.has(name);

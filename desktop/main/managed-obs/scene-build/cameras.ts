@@ -73,8 +73,11 @@ export function withCameraInput(row: SceneLike, inputName: string): SceneLike {
   return camera ? { ...row, scene: { ...row.scene, sources: named as Scene['sources'] } } : row;
 }
 
-/** Chooses the input for a scene that the app is about to build in the running OBS. */
-export async function withCameraInObs(row: SceneLike, ask: Ask): Promise<SceneLike> {
+/**
+ * Chooses the input for a scene that the app is about to build in the running OBS. `untold` has the scenes that OBS's
+ * remote control doesn't list, because they belong to the vertical picture.
+ */
+export async function withCameraInObs(row: SceneLike, ask: Ask, untold: readonly SceneLike[] = []): Promise<SceneLike> {
   const wanted = cameraOf(row);
   if (wanted === undefined) return row;
   const cameras = new Map<string, Camera>();
@@ -85,6 +88,7 @@ export async function withCameraInObs(row: SceneLike, ask: Ask): Promise<SceneLi
   const sceneName = sceneNameForId(row.id);
   const items = await ask('GetSceneItemList', { sceneName }).then(readSceneItems, unlessRefused);
   const own = items?.find(({ inputName }) => isStudioCamera(inputName))?.inputName;
-  const isNeeded = (inputName: string) => isInOtherScenes(inputName, sceneName, ask);
+  const isNeeded = async (inputName: string) =>
+    untold.some((other) => cameraOf(other) === cameras.get(inputName)) || isInOtherScenes(inputName, sceneName, ask);
   return withCameraInput(row, await chooseCameraInput(wanted, { cameras, own, isNeeded }));
 }
