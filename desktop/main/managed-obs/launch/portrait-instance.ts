@@ -8,7 +8,7 @@ import type { ObsClient } from '../connection/obs-client.ts';
 import { awaitObsReady, call, callWithRetry, obsCanvas } from '../connection/requests.ts';
 import { obsExePath } from '../install/install.ts';
 import { ensureInstanceMirror } from '../install/instance-mirror.ts';
-import { onRecordingWithStream, stopRecording } from '../output/recording.ts';
+import { followRecording, stopRecording } from '../output/recording.ts';
 import { startStream } from '../output/stream.ts';
 import { maskObsLogs } from '../profile/obs-logs.ts';
 import { resetSceneCollection } from '../profile/scene-collection.ts';
@@ -116,7 +116,7 @@ async function bringUpPortrait(obs: ObsClient, { plan, studioUrl, baseUrl }: Por
   const [sceneName] = names;
   await repeat('SetCurrentProgramScene', () => call(obs, 'SetCurrentProgramScene', { sceneName }, timeoutMs));
   console.log(`[studio:portrait] preloaded ${names.length} portrait scene(s); program=${sceneName}`);
-  onRecordingWithStream(obs, () => stopRecording(obs));
+  followRecording(obs, () => stopRecording(obs));
   await startStream(obs, plan.publishUrl);
   console.log(`[studio:portrait] OBS streaming -> ${plan.publishUrl}`);
 }

@@ -7,6 +7,7 @@ import type { SceneId } from '#protocol/bridge-records.ts';
 import { filledText } from '#shared/outside-data.ts';
 import { type ObsClient, type ObsData, unlessRefused } from '../connection/obs-client.ts';
 import { call } from '../connection/requests.ts';
+import { NO_RECORDING, type Recording } from '../output/recording.ts';
 import type { ToldScenes } from '../service-reads.ts';
 import { chooseFirstScene, DEATHS_OF_NEW_SCENE } from './first-scene.ts';
 import type { Revealed } from './revealed.ts';
@@ -76,6 +77,7 @@ export class LastShow {
   readonly #proven = new Set<string>();
   /** The scene that the streamer has chosen since OBS has hung or ended. */
   #pressed: { readonly scene: string; readonly at: number } | undefined;
+  recording: Recording = { ...NO_RECORDING };
   readonly putAway = new PutAway();
   readonly studioMode = new StudioMode();
 
@@ -94,6 +96,7 @@ export class LastShow {
       return { goesOn, last: this.#expected[0], chosen: isNew ? active : undefined };
     }
     this.#pressed = undefined;
+    this.recording = { ...NO_RECORDING };
     const { program } = this.memory;
     if (program === undefined) {
       this.putAway.forget();

@@ -13,6 +13,19 @@ const START_LIMIT_MS = 2000;
 const STOP_LIMIT_MS = 5000;
 const LOOK_EVERY_MS = 100;
 const STARTING = 'OBS_WEBSOCKET_OUTPUT_STARTING';
+const STARTED = 'OBS_WEBSOCKET_OUTPUT_STARTED';
+const RESUMED = 'OBS_WEBSOCKET_OUTPUT_RESUMED';
+const STOPPING = 'OBS_WEBSOCKET_OUTPUT_STOPPING';
+
+/** A recording on the disk. If OBS has to start again, the recording goes on in a new file. */
+export interface Recording {
+  /** False once the streamer has ended the recording. */
+  isRunning: boolean;
+  /** Whether the recording began with a broadcast, and must end with it. */
+  isOfBroadcast: boolean;
+}
+
+export const NO_RECORDING: Readonly<Recording> = { isRunning: false, isOfBroadcast: false };
 
 /**
  * OBS's recording output either sends audio tracks (`isSent`) or records to the disk. OBS chooses between the two only
@@ -45,15 +58,21 @@ export async function stopRecording(obs: Obs): Promise<void> {
   }
 }
 
-/** The streamer can set OBS to record whenever it streams. */
-export function onRecordingWithStream(obs: Pick<ObsClient, 'onEvent'>, run: () => unknown): void {
-  let streamState: unknown;
+/** `beganWithStream` is called when OBS records only because it streams: the streamer can set it to do so. */
+export function followRecording(
+  { onEvent }: Pick<ObsClient, 'onEvent'>,
+  beganWithStream: () => unknown,
+  recording: Recording = { ...NO_RECORDING },
+): () => void {
+  let stream: unknown;
   let isWithStream = false;
-  obs.onEvent(({ eventType, eventData: { outputState } }) => {
-    if (eventType === 'StreamStateChanged') streamState = outputState;
+  return onEvent(({ eventType, eventData: { outputState } }) => {
+    if (eventType === 'StreamStateChanged') stream = outputState;
     if (eventType !== 'RecordStateChanged') return;
-    if (outputState === STARTING) isWithStream = streamState === STARTING;
-    if (outputState === 'OBS_WEBSOCKET_OUTPUT_STARTED' && isWithStream) run();
+    // OBS also ends a recording with its stream, which the app may only be starting anew.
+    if (outputState === STARTING || outputState === STOPPING) isWithStream = stream === outputState;
+    if (outputState === STARTED && isWithStream) beganWithStream();
+    else if (!isWithStream) recording.isRunning = outputState === STARTED || outputState === RESUMED;
   });
 }
 

@@ -12,7 +12,7 @@ import type { ObsClient } from '../connection/obs-client.ts';
 import { call } from '../connection/requests.ts';
 import { type AudioSplit, hasRouting, matrixTrackCount, recordingSettings } from '../profile/recording-settings.ts';
 import { currentName, listInputNames, resolveInputTracks, routeEveryInput, routeInputs } from './input-tracks.ts';
-import { startRecording, stopRecording } from './recording.ts';
+import { followRecording, NO_RECORDING, type Recording, startRecording, stopRecording } from './recording.ts';
 import { whileNotStreaming } from './stream.ts';
 
 export interface SoundOptions {
@@ -30,22 +30,24 @@ export class StudioSound {
   readonly #obs: Pick<ObsClient, 'request' | 'gone'>;
   readonly #multicastUrl: string | undefined;
   readonly #inTurn = createInTurn();
-  /** Whether a recording runs that must end with the broadcast. */
-  #isRecording = false;
   /** Whether OBS sends its separate audio tracks to the app. It may begin to do so before a Go Live. */
   #isSending = false;
 
   /** Whether the streamer has set OBS to record its streams to the disk. */
   readonly #recordsStreams: () => boolean;
+  readonly #recording: Recording;
+  #unfollow = () => {};
 
   /** OBS sends its audio tracks to `multicastUrl`. Without it, all destinations get the same mix of the sound. */
   constructor(
     obs: Pick<ObsClient, 'request' | 'gone'>,
     multicastUrl: string | undefined,
     recordsStreams: () => boolean = () => false,
+    recording: Recording = { ...NO_RECORDING },
   ) {
     this.#obs = obs;
     this.#multicastUrl = multicastUrl;
+    this.#recording = recording;
     this.#recordsStreams = () => multicastUrl === undefined && recordsStreams();
   }
 
@@ -53,6 +55,11 @@ export class StudioSound {
   applyRecordingSplit(...wish: SoundChoice): Promise<void> {
     const applied = this.#inTurn(() => this.#apply(...wish));
     this.#recordBroadcast(wish[2]);
+    void this.#inTurn(async () => {
+      const { isRunning, isOfBroadcast } = this.#recording;
+      const isOfStreamer = isRunning && !isOfBroadcast && !this.#isSending;
+      if (isOfStreamer) await this.#record(false);
+    });
     return applied;
   }
 
@@ -66,36 +73,56 @@ export class StudioSound {
       // Viewers may get their sound through this output, so the app stops it only just before a broadcast begins.
       if (isOurs && options?.goLive) {
         await stopRecording(this.#obs);
-        this.#isSending = false;
+        this.#isSending = this.#recording.isRunning = false;
       }
+      // The streamer may have ended the recording of the last broadcast, but not that of this one.
+      if (options?.goLive && !this.#recording.isRunning) this.#recording.isOfBroadcast = false;
       await this.#apply(...wish);
     });
     this.#recordBroadcast(wish[2]);
     return applied;
   }
 
-  /** A recording that OBS begins with its stream would fill the disk, as the studio streams all day. Never throws. */
-  endRecordingOffAir(isGoLive: () => boolean): Promise<void> {
-    return this.#inTurn(async () => {
-      if (!this.#isSending && !isGoLive()) await stopRecording(this.#obs);
-    });
+  /** The next OBS goes on with the recording that runs when this one dies, or when `leave` is called. */
+  follow(obs: Pick<ObsClient, 'onEvent'>, isGoLive: () => boolean): void {
+    // A recording that OBS begins with its stream would fill the disk, as the studio streams all day.
+    const endUnwanted = async () => {
+      const { isRunning, isOfBroadcast } = this.#recording;
+      const isWanted = isOfBroadcast ? isRunning && isGoLive() : isRunning || isGoLive();
+      if (!this.#isSending && !isWanted) await stopRecording(this.#obs);
+    };
+    this.#unfollow = followRecording(obs, () => this.#inTurn(endUnwanted), this.#recording);
+  }
+
+  /** Called before the app ends OBS, whose recording then ends without the streamer's word. */
+  leave(): void {
+    this.#unfollow();
   }
 
   /** Ends only a recording that began with a Go Live. Never throws. */
   endRecording(): Promise<void> {
     return this.#inTurn(async () => {
-      if (this.#isRecording) await stopRecording(this.#obs);
-      this.#isRecording = false;
+      if (!this.#recording.isOfBroadcast) return;
+      Object.assign(this.#recording, NO_RECORDING);
+      await stopRecording(this.#obs);
     });
   }
 
   /** Go Live doesn't wait for the recording, because OBS may be unable to write to the disk. */
   #recordBroadcast({ goLive = false }: SoundOptions = {}): void {
     if (!goLive || !this.#recordsStreams()) return;
-    void this.#inTurn(async () => {
-      // After an error, OBS may be recording all the same, and the recording must end with the broadcast.
-      this.#isRecording ||= await startRecording(this.#obs, false).catch(() => true);
-    });
+    void this.#inTurn(() => this.#record(true));
+  }
+
+  async #record(isOfBroadcast: boolean): Promise<void> {
+    const recording = this.#recording;
+    const hasBeenEnded = recording.isOfBroadcast && !recording.isRunning;
+    if (hasBeenEnded) return;
+    // After an error, OBS may be recording all the same, and the recording must end with the broadcast.
+    const isRunning = await startRecording(this.#obs, false).catch(() => true);
+    if (this.#obs.gone.aborted) return;
+    recording.isRunning = isRunning;
+    recording.isOfBroadcast ||= isOfBroadcast && isRunning;
   }
 
   async #apply(...[audioSplit, audioMatrix, { goLive = false } = {}]: SoundChoice): Promise<void> {
@@ -125,7 +152,7 @@ export class StudioSound {
           ? `[studio] audio-matrix: routed ${entries.length} bus input(s); recording armed (RecTracks=${audioMatrix.recTracksMask})`
           : `[studio] audio-split: "${audioSplit?.musicSource}" routed off recording track ${REC_TRACK}; recording armed`,
       );
-      if (goLive) this.#isRecording = await startRecording(this.#obs, false);
+      if (goLive) await this.#record(true);
     } catch (error) {
       console.warn(`[studio] audio-split apply failed (continuing without split): ${errorText(error)}`);
     }
@@ -174,6 +201,8 @@ export class StudioSound {
 
   async #sendTracks(): Promise<void> {
     this.#isSending = await startRecording(this.#obs, true);
+    // OBS reports this output like a recording on the disk.
+    this.#recording.isRunning = false;
     if (this.#isSending) {
       console.log('[studio] T3 record status: outputActive=true — the multicast FFmpeg output is RUNNING');
       return;
