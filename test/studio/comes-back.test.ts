@@ -98,6 +98,7 @@ test.each([
     await isAsBefore(third);
 
     if (isOwn) return;
+    expect(state.activeSceneId).toBe(2);
     // OBS crashes each time it shows scene 3. The app must go back to scene 2, which viewers saw before.
     const [fourth] = obs();
     await app.ask('zorv.studio.setScene({ id: 3 })');

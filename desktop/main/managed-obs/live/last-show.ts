@@ -161,8 +161,10 @@ export class LastShow {
         if (type === 'SetCurrentProgramScene') this.#pressed = undefined;
         return answer;
       } catch (error) {
-        if (gone.aborted && this.press(type, data, at)) return {};
-        throw error;
+        if (!gone.aborted || !this.press(type, data, at)) throw error;
+        // OBS may have died of the scene.
+        if (this.#pressed?.at === at) this.#change(this.#pressed.scene);
+        return {};
       }
     };
   }
@@ -171,7 +173,6 @@ export class LastShow {
   press(type: string, data: ObsData, at = performance.now()): boolean {
     if (type !== 'SetCurrentProgramScene') return this.putAway.press(type, data);
     const scene = filledText(data.sceneName);
-    this.#expect(scene);
     if (scene !== undefined) this.#pressed = { scene, at };
     return true;
   }
@@ -185,7 +186,10 @@ export class LastShow {
     const { scene: sceneName = '', at = -Infinity } = this.#pressed ?? {};
     const isDeadly = (this.#deaths.get(sceneName) ?? 0) >= DEATHS_OF_NEW_SCENE;
     if (at > (chosenAt() ?? -Infinity) && !isDeadly) {
-      await call(obs, 'SetCurrentProgramScene', { sceneName }).catch(unlessRefused);
+      await call(obs, 'SetCurrentProgramScene', { sceneName }).catch((error: unknown) => {
+        if (obs.gone.aborted) this.#change(sceneName);
+        unlessRefused(error);
+      });
     }
     this.#pressed = undefined;
   }
