@@ -4,7 +4,11 @@
  */
 import { vi } from 'vitest';
 import type * as goLive from '../../desktop/main/go-live/index.ts';
+import type { ObsClient } from '../../desktop/main/managed-obs/connection/obs-client.ts';
 import type * as managedObs from '../../desktop/main/managed-obs/index.ts';
+import { obsHandlers } from '../../desktop/main/managed-obs/live/handlers.ts';
+import { createObsControls } from '../../desktop/main/managed-obs/live/obs-controls.ts';
+import type { StreamerAccessWorld } from '../../desktop/main/managed-obs/streamer-access.ts';
 import type * as studio from '../../desktop/main/studio/index.ts';
 import type * as windows from '../../desktop/main/windows/index.ts';
 import { thisEvening } from './paper-launch.ts';
@@ -34,11 +38,24 @@ vi.mock('../../desktop/main/windows/index.ts', async (original) => ({
   createAppWindows: () => ({ mainWindow: nothing, openStreamerWindow: nothing, markStudioEstablished: nothing }),
 }));
 
+/** Lets pages change scenes and sounds in the studio. */
+function pagesOfStudio({ restartingObs }: Pick<StreamerAccessWorld, 'restartingObs'>) {
+  let ws: ObsClient | undefined;
+  const running = () => (ws && !ws.gone.aborted ? createObsControls(ws) : undefined);
+  return {
+    ready: async (studio: { readonly handle: { readonly ws: ObsClient } }) => void (ws = studio.handle.ws),
+    began: nothing,
+    ending: nothing,
+    ended: () => void (ws = undefined),
+    handlers: obsHandlers(running, restartingObs),
+  };
+}
+
 vi.mock('../../desktop/main/managed-obs/index.ts', async (original) => {
   const real = await original<typeof managedObs>();
   return {
     ...real,
-    createStreamerAccess: () => ({ began: nothing, ending: nothing, ended: nothing }),
+    createStreamerAccess: pagesOfStudio,
     createManagedObs(world: managedObs.ManagedObsWorld) {
       const feature = real.createManagedObs(world);
       return { ...feature, launch: thisEvening.studio?.launchBy(feature.launch) };

@@ -22,7 +22,7 @@ import { outside, type PaperProcess, thisProcess } from './paper-process.ts';
 import { type Habits, laySavedScenes, PaperScenes } from './paper-scenes.ts';
 import { FRAME_MS, type Obs } from './sources.ts';
 
-const START_MS = 8000;
+export const START_MS = 8000;
 /** How long the app waits for an OBS that hangs at its start. */
 const PATIENCE_MS = 15_000;
 const NOT_RUNNING = 501;
@@ -64,6 +64,11 @@ export class PaperStudio {
   /** The running OBS, if the streamer can change scenes in it now. */
   get obs(): PaperObsProgram | undefined {
     return this.#latest?.isUp && !this.#latest.hangs ? this.#latest : undefined;
+  }
+
+  /** Whether there is no OBS that the streamer could use, and none that hangs. */
+  get isAway(): boolean {
+    return !this.#latest || !(this.#latest.isUp || this.#latest.hangs);
   }
 
   die = (): boolean => this.#latest?.end() ?? false;

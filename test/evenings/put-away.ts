@@ -2,9 +2,11 @@
  * Lets the streamer hide sources, mute sounds and switch scenes in the app's hidden OBS. Even after a crash, viewers
  * must not see or hear what the streamer has hidden or muted.
  */
+import { recordOf } from '#shared/outside-data.ts';
 import type { Random } from '#shared/testing/random.ts';
+import type { PaperProcess } from './paper-process.ts';
 import { COLLECTIONS, DEADLY, INPUTS, type PaperScenes, SCENES } from './paper-scenes.ts';
-import type { PaperObsProgram } from './paper-studio.ts';
+import { type PaperObsProgram, START_MS } from './paper-studio.ts';
 import type { Events } from './play-events.ts';
 import type { StudioJudge } from './studio-judge.ts';
 import type { StudioStage } from './studio-stage.ts';
@@ -16,6 +18,7 @@ export const PUT_AWAY = [
   'another scene is shown',
   'another collection is opened',
   'the studio dies',
+  'the studio dies, and the streamer takes a break',
   'the studio crashes with a message',
   'a scene kills the studio',
   'the app is killed',
@@ -37,6 +40,8 @@ interface State {
   readonly leftOn: ReadonlySet<string>;
 }
 
+type Press = { readonly scene: string } | { readonly muted: string };
+
 export class PutAway {
   readonly #states: State[] = [];
   #obs: PaperObsProgram | undefined;
@@ -50,6 +55,8 @@ export class PutAway {
   /** Whether OBS had already crashed before the latest OBS was started, and hasn't run for long since that crash. */
   #hasDiedBefore = false;
   #wrong: string | undefined;
+  /** What the app has accepted while there was no OBS. */
+  #presses: readonly (Press & { readonly app: PaperProcess })[] = [];
 
   constructor(
     random: Random,
@@ -66,7 +73,38 @@ export class PutAway {
     stage.hiddenObs.onSending = (obs) => this.#begin(obs);
   }
 
-  events(random: Random, judge: Pick<StudioJudge, 'interrupt'>): Events {
+  /** A page's change counts although there is no OBS, if the app accepts it. */
+  #pressAway(judge: Pick<StudioJudge, 'inApp'>, press: Press): void {
+    if (!this.stage.hiddenObs.isAway) return;
+    judge.inApp(({ ask, process }) => {
+      const note = (answer: unknown) => {
+        if (recordOf(answer).ok === true) this.#presses = [...this.#presses, { ...press, app: process }];
+      };
+      if ('scene' in press) ask('obs.live.setProgramScene', { sceneName: press.scene }, note);
+      else ask('obs.live.setInputMute', { inputName: press.muted, muted: true }, note);
+    });
+  }
+
+  /** Viewers must see and hear at once what was pressed while there was no OBS. */
+  #checkPresses({ app, goesOn, failedStarts, scenes }: PaperObsProgram): string | undefined {
+    const presses = this.#presses.filter((press) => press.app === app);
+    this.#presses = [];
+    const last = this.#states.at(-1);
+    if (!last || presses.length === 0) return undefined;
+    const scene = presses.findLast((press) => 'scene' in press)?.scene;
+    const muted = presses.flatMap((press) => ('muted' in press ? press.muted : []));
+    const isMuted = (thing: string) => muted.some((input) => thing.startsWith(`sound of ${input} in`));
+    const leftOn = new Set([...last.leftOn].filter((thing) => !isMuted(thing)));
+    this.#states.push({ since: this.#now, program: scene ?? last.program, leftOn });
+    // If OBS could not be started again, the streamer may have begun anew.
+    if (!goesOn) return undefined;
+    const heard = [...scenes.leftOn].find(isMuted);
+    if (heard !== undefined) return `this was muted before OBS was there: ${heard}`;
+    const isOther = scene !== undefined && failedStarts === 0 && scenes.program !== scene;
+    return isOther ? `${scene} was chosen before OBS was there, but viewers see ${scenes.program}` : undefined;
+  }
+
+  events(random: Random, judge: Pick<StudioJudge, 'interrupt' | 'inApp'>): Events {
     const byHand = (edit: (scenes: PaperScenes) => unknown) => () => {
       const { obs } = this.stage.hiddenObs;
       // The streamer can't make two changes at the same moment.
@@ -89,6 +127,14 @@ export class PutAway {
       'a source is shown': show(true),
       'a sound is muted': [2, mute(true)],
       'a sound is opened': mute(false),
+      'the studio dies, and the streamer takes a break': () => {
+        const { die } = this.stage.hiddenObs;
+        if (!die()) return false;
+        judge.interrupt();
+        const presses = [{ muted: random.pick(INPUTS) }, { scene: random.pick(SCENES) }];
+        for (const press of presses) setTimeout(() => this.#pressAway(judge, press), random.int(0, START_MS));
+        return true;
+      },
       'another scene is shown': byHand((scenes) =>
         scenes.ask('SetCurrentProgramScene', { sceneName: random.pick(SCENES) }),
       ),
@@ -125,7 +171,7 @@ export class PutAway {
     const savingMs = 2 * saveMs + MOMENT_MS;
     const unsavedMs = Math.max(UNSAVED_MS, REST * savingMs) + savingMs;
     if (this.#aliveAt - this.#beganAt >= unsavedMs) this.#savedUntil = this.#aliveAt - unsavedMs;
-    this.#wrong ??= this.#compare(obs);
+    this.#wrong ??= this.#checkPresses(obs) ?? this.#compare(obs);
     const before = this.#states.at(-1)?.program;
     this.#hasOtherScene = before !== undefined && before !== obs.scenes.program;
     const hasLivedLong = this.#aliveAt - this.#beganAt >= UNPROVEN_MS;
