@@ -39,9 +39,8 @@ const FLAGS = [
   // As in Electron, pages may play sound before the user has clicked in them.
   '--autoplay-policy=no-user-gesture-required',
   '--use-fake-device-for-media-stream',
-  // Extra processes for the network and the drawing would slow down Chromium's start.
+  // An extra process for the network would slow down Chromium's start. The drawing needs one, because it may crash.
   '--enable-features=NetworkServiceInProcess2',
-  '--in-process-gpu',
   `--disable-features=${UNWANTED.join(',')}`,
 ];
 
