@@ -1,7 +1,7 @@
 /** The streamer edits the scenes in OBS. */
 import type { Random } from '#shared/testing/random.ts';
 import { isStudioCamera } from '../../desktop/main/managed-obs/scene-build/cameras.ts';
-import { type EditsWatch, hasWebcam, inFrame, IS_HEARD, obsName, RESOLUTION, SCENES } from './edits-watch.ts';
+import { type EditsWatch, hasWebcam, inFrame, IS_HEARD, itemsOf, obsName, RESOLUTION, SCENES } from './edits-watch.ts';
 import { NEW_TRANSFORM, type PaperItem } from './paper-collection.ts';
 import { HOME, type PaperObs, sizeOf } from './paper-obs.ts';
 import type { Events } from './play-events.ts';
@@ -218,6 +218,7 @@ export function additionsInObs(world: EditsWorld): Events {
     const { tag } = refer(obs, id, item);
     watch.forgetSettings(id, tag);
     watch.sayCopies(id, tag);
+    if (itemsOf(obs, id, tag).length === 1) watch.say('OBS', `${id} ${tag} visible`, item.isEnabled);
     watch.say('OBS', `${id} ${tag} x`, inFrame(item.transform.positionX));
     watch.sayDrawn(id, tag, item);
     watch.sourceIsAdded(id, tag);

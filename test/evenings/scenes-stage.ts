@@ -4,6 +4,7 @@ import type { WebRequest, WebResponse } from '#platform/shell/shell.ts';
 import { createInTurn } from '#shared/in-turn.ts';
 import { createAccount } from '../../desktop/main/app/account.ts';
 import { createApiFetch } from '../../desktop/main/app/backend-client.ts';
+import type { Preferences } from '../../desktop/main/app/preferences.ts';
 import { type BringUp, bringUp, startSending } from '../../desktop/main/managed-obs/launch/bring-up.ts';
 import { PATIENT } from '../../desktop/main/managed-obs/launch/budget.ts';
 import { prepareScenes } from '../../desktop/main/managed-obs/launch/prepare-profile.ts';
@@ -24,6 +25,8 @@ export const CANVAS = { width: 1280, height: 720 };
 const OPENING_MS = 4000;
 /** How long OBS still answers after the app has told it to end. */
 const ENDING_MS = 200;
+/** How long the streamer needs from a press on the page to OBS's window. */
+const RETURN_MS = 500;
 
 /**
  * `vague`: the service answers with empty data and saves nothing. `refusing`: the service accepts no scene. `for
@@ -67,7 +70,11 @@ export function createScenesStage({ isOnDisk }: ScenesStageOptions) {
     await sleep(1);
     return answered;
   });
-  const preferences = { readPrefs: () => ({}), writePref: () => undefined };
+  const stored = new Map<string, unknown>();
+  const preferences: Preferences = {
+    readPrefs: () => Object.fromEntries(stored),
+    writePref: (key, value) => void stored.set(key, value),
+  };
   const account = createAccount(fetchAsSignedIn, {
     preferences,
     isBroadcastUnfinished: () => hasObsStarted,
@@ -98,6 +105,7 @@ export function createScenesStage({ isOnDisk }: ScenesStageOptions) {
   /** Whether OBS has crashed. After its next start, OBS must then go on with the scene that viewers saw last. */
   let goesOn = false;
   let isWindowOpen = true;
+  let putAwayAt = -Infinity;
   const turningWindow = createInTurn();
   void scenes.onObsWindow(true);
 
@@ -121,16 +129,18 @@ export function createScenesStage({ isOnDisk }: ScenesStageOptions) {
     isWindowOpen: () => isWindowOpen,
     /** If OBS's window is put away, the streamer opens it, and can use it a moment later. */
     isWindowInHand(): boolean {
-      if (!isWindowOpen) void this.turnWindow(true);
+      if (!isWindowOpen && putAwayAt < Date.now() - RETURN_MS) void this.turnWindow(true);
       return isWindowOpen;
     },
     /** The app shows the window of OBS or puts it away. */
-    turnWindow: (isOpen: boolean): Promise<void> =>
-      turningWindow(async () => {
+    turnWindow(isOpen: boolean): Promise<void> {
+      if (!isOpen) putAwayAt = Date.now();
+      return turningWindow(async () => {
         isWindowOpen = false;
         await scenes.onObsWindow(isOpen);
         isWindowOpen = isOpen;
-      }),
+      });
+    },
     /** Fails if the service doesn't return its scenes. */
     async start(): Promise<void> {
       const { serviceScenes, activeId, askedAt, chosenAt } = await readScenes(apiFetch, (told) =>

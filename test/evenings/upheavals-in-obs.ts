@@ -1,6 +1,6 @@
 /** Sources, groups, scenes, scene collections and OBS itself come and go. */
 import { createHands, type EditsWorld } from './edits-in-obs.ts';
-import { hasWebcam, inFrame, itemsOf, obsName } from './edits-watch.ts';
+import { hasWebcam, inFrame, itemsOf, obsName, SCENES } from './edits-watch.ts';
 import type { PaperItem } from './paper-collection.ts';
 import { ROAMING_FOLDER, write } from './paper-disk.ts';
 import { HOME, type PaperObs } from './paper-obs.ts';
@@ -13,7 +13,7 @@ export const GO_HOME = 'back to the first scene collection';
 const isGroup = ({ input }: PaperItem, obs: PaperObs) => obs.groups.has(input);
 
 export function upheavalsInObs(world: EditsWorld): Events {
-  const { stage, watch, newNumber } = world;
+  const { random, stage, watch, newNumber } = world;
   const { wishes } = watch;
   const { inScene, withItem } = createHands(world);
   /** What the streamer can undo in OBS. OBS forgets these changes when it ends or opens another scene collection. */
@@ -50,6 +50,7 @@ export function upheavalsInObs(world: EditsWorld): Events {
     'a deletion in OBS': withItem(({ obs, sceneName, id, item, tag }) => {
       if (watch.isNearlyEmpty(id)) return false;
       const wasThere = wishes.get(`${id} ${tag} there`)?.value !== false;
+      if (tag === 'tag-cam') watch.doubtUnheard('deviceId');
       const undo = obs.remove(sceneName, item);
       watch.sayCopies(id, tag);
       if (itemsOf(obs, id, tag).length > 0) watch.copyIsDeleted(id, tag);
@@ -76,6 +77,7 @@ export function upheavalsInObs(world: EditsWorld): Events {
     },
     'an undo of an earlier move in OBS': inScene((obs, id) => {
       watch.undoneAt = Date.now();
+      watch.doubtUnheard('visible');
       obs.restore(obsName(id));
     }),
     'a source into a group in OBS': withItem(({ obs, sceneName, id, item, tag }) => {
@@ -131,6 +133,16 @@ export function upheavalsInObs(world: EditsWorld): Events {
       watch.collections.add('Other');
       return open(request, 'Other');
     }),
+    'a toggle in another scene collection': () => {
+      const obs = stage.obs();
+      const id = random.pick(SCENES);
+      const items = obs?.itemsOf(obsName(id)).filter((item) => !isGroup(item, obs)) ?? [];
+      const item = items[random.int(0, items.length - 1)];
+      if (!obs || !item || obs.collection === HOME || obs.isBeingBuilt || !stage.isWindowInHand()) return false;
+      watch.turnCopy(id, tagOf(obs.inputs.get(item.input)), !item.isEnabled);
+      const ref = { sceneName: obsName(id), sceneItemId: item.id };
+      return obs.ask('SetSceneItemEnabled', { ...ref, sceneItemEnabled: !item.isEnabled });
+    },
     'the scene collection is duplicated in OBS': inScene((obs) => {
       const name = `Copy ${newNumber()}`;
       watch.collections.add(name);

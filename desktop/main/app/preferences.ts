@@ -38,6 +38,8 @@ export interface Prefs {
   remoteGoLiveHandled: number;
   /** CS2 and Dota 2 report to this port with this token. If these changed, the streamer would have to restart both. */
   adsGameState: { token: string; port: number };
+  /** The hidden sources that the app has also hidden in other scene collections, each with its scene and collection. */
+  hiddenInCopies: readonly string[];
   /** By the name of the studio's scene. */
   sceneHotkeys: Readonly<Record<string, string>>;
   /** The players that were made quieter for a song request, with the volume that each gets back afterwards. */
