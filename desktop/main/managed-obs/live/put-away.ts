@@ -26,7 +26,8 @@ const SILENCED = /_(STOP|PAUSE)$/;
 export class PutAway {
   /** The requests that repeat the changes of each input's sound in a restarted OBS, by the input's name. */
   readonly #sound = new Map<string, Readonly<Record<string, ObsData>>>();
-  readonly #hidden = new Set<string>();
+  /** Each hidden item with undefined, and each removed item with its scene and source. */
+  readonly #hidden = new Map<string, string | undefined>();
 
   get isEmpty(): boolean {
     return this.#sound.size + this.#hidden.size === 0;
@@ -44,11 +45,14 @@ export class PutAway {
   hear({ eventType, eventData }: ObsEvent, obs: Obs): void {
     const inputName = filledText(eventData.inputName) ?? '';
     const item = itemKey(eventData.sceneName, eventData.sceneItemId);
-    const isShown = eventType === 'SceneItemCreated' || eventData.sceneItemEnabled === true;
+    const source = itemKey(eventData.sceneName, eventData.sourceName);
+    const isCreated = eventType === 'SceneItemCreated';
+    if (isCreated || eventData.sceneItemEnabled === true) this.#hidden.delete(item);
+    // For an undo, OBS removes all items of a scene, and brings them back under ids that its events don't tell.
+    if (isCreated) for (const [key, removed] of this.#hidden) if (removed === source) this.#hidden.delete(key);
+    if (eventData.sceneItemEnabled === false) this.#hidden.set(item, undefined);
     // If OBS dies before it saves the removal of an item, the item is back after the restart, and must be hidden.
-    const isHidden = eventType === 'SceneItemRemoved' || eventData.sceneItemEnabled === false;
-    if (isShown) this.#hidden.delete(item);
-    if (isHidden) this.#hidden.add(item);
+    if (eventType === 'SceneItemRemoved' && !this.#hidden.has(item)) this.#hidden.set(item, source);
     if (SOUND[eventType]) this.#noteSound(inputName, SOUND[eventType], eventData);
     if (eventType === 'InputCreated' && this.#sound.has(inputName)) void this.#hearAnew(inputName, obs);
     if (eventType === 'InputNameChanged') this.#rename(filledText(eventData.oldInputName) ?? '', inputName);
