@@ -27,7 +27,7 @@ test('the streamer can watch, stop and restart the broadcast on the page', async
   await pageSays(/You are live/);
 
   await sink.kill();
-  await pageSays(/Twitch\s+ffmpeg exited code=\d+/);
+  await pageSays(/Twitch\s+rtmp:.*Connection refused/);
   await sink.restart();
   await pageSays(/Twitch\s+\d\.\d Mbit\/s\s+Receiving/);
 

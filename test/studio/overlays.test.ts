@@ -189,6 +189,8 @@ test('alerts and music that were added to a scene are there exactly once after e
     await eventually(() =>
       expect(placements().at(-1)?.sources).toMatchObject([{ sourceName: 'Vesk Alerts', sceneName }]),
     );
+    // OBS begins with the scene that was chosen last, and the next recording must contain the music.
+    await handlers['studio.applyScene']({ id: 1 });
     scenes.ending();
     await handle.stop();
     scenes.ended();
