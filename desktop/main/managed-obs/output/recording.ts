@@ -9,6 +9,8 @@ type Obs = Pick<ObsClient, 'request' | 'gone'>;
 
 const STARTS = 2;
 const START_LIMIT_MS = 2000;
+/** Just after OBS has begun to send its audio tracks, it may find their first times invalid, and stop. */
+const DROPPED_WITHIN_MS = 400;
 /** OBS completes the file on the disk first, which takes longer for a long recording. */
 const STOP_LIMIT_MS = 5000;
 const LOOK_EVERY_MS = 100;
@@ -37,7 +39,8 @@ export async function startRecording(obs: Obs, isSent: boolean): Promise<boolean
     await call(obs, 'StartRecord').catch((error: unknown) =>
       console.warn(`[studio] T3 StartRecord ${start > 1 ? 'retry ' : ''}FAILED: ${errorText(error)}`),
     );
-    await becomes(obs, true, START_LIMIT_MS);
+    const hasStarted = await becomes(obs, true, START_LIMIT_MS);
+    if (hasStarted && isSent) await becomes(obs, false, DROPPED_WITHIN_MS);
   }
   if (!(await isRecording(obs))) return false;
   if ((await sendsRecording(obs)) === isSent) return true;
