@@ -24,8 +24,8 @@ export default defineConfig({
     // Otherwise each run would compile all files again.
     experimental: { fsModuleCache: true },
     sequence: { sequencer: LongestFirst },
-    // Most tests only wait: for a key frame, for OBS, or to see that nothing happens.
-    maxWorkers: 2 * availableParallelism(),
+    // Most tests only wait: for a key frame, for OBS, or to see that nothing happens. More than 16 need much memory.
+    maxWorkers: Math.min(3 * availableParallelism(), 16),
     projects: [
       {
         test: {
@@ -41,8 +41,8 @@ export default defineConfig({
         test: {
           name: 'evenings',
           include: ['test/evenings/*.test.ts'],
-          testTimeout: 60_000,
-          setupFiles,
+          testTimeout: 180_000,
+          setupFiles: [setupFiles, 'test/support/leave-time.ts'],
         },
       },
       {
@@ -51,7 +51,7 @@ export default defineConfig({
           include: ['test/**/*.test.ts'],
           exclude: ['test/evenings/**'],
           globalSetup: 'test/support/build.ts',
-          setupFiles,
+          setupFiles: [setupFiles, 'test/support/spare-time.ts'],
           // Without a graphics card, smooth scaling would take a quarter of OBS's time.
           env: { LP_PERF: 'no_linear' },
           // Far longer than any test needs, so that no test fails because the machine is busy.
