@@ -20,8 +20,8 @@ const SILENT_MS = 30_000 + NOTICED_MS;
 const LOOKS_MS = 5000;
 /** A longer time between two looks means that the PC has slept. */
 const STEP_MS = 5000;
-/** The app still gives false notices, so only a run with the variable NOTICES judges them. */
-const IS_JUDGED = process.env.NOTICES !== undefined;
+/** Some notifications are still missing, so only a run with the variable NOTICES judges silence. */
+const IS_SILENCE_JUDGED = process.env.NOTICES !== undefined;
 
 /** Whether the streamer wants to be seen after an event. Undefined if nobody can tell. */
 export type Wish = boolean | undefined;
@@ -94,8 +94,8 @@ export class Notices {
   check(): string | undefined {
     this.#look();
     const silentMs = steadyNow() - this.#fineAt - this.hearing.delayMs();
-    if (silentMs > SILENT_MS) this.#wrong ??= 'nobody sees the streamer, who hears nothing of it';
-    return IS_JUDGED ? this.#wrong : undefined;
+    if (IS_SILENCE_JUDGED && silentMs > SILENT_MS) this.#wrong ??= 'nobody sees the streamer, who hears nothing of it';
+    return this.#wrong;
   }
 
   #look(): void {
