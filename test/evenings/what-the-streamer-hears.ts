@@ -18,6 +18,8 @@ const NOTICED_MS = 2 * HANG_MS;
 const SILENT_MS = 30_000 + NOTICED_MS;
 /** How long the streamer looks at the page after a press of Go Live or after the PC has woken up. */
 const LOOKS_MS = 5000;
+/** Until viewers have seen the streamer for this long, a trouble counts as the same, and needn't be told again. */
+const OVER_MS = 20_000;
 /** A longer time between two looks means that the PC has slept. */
 const STEP_MS = 5000;
 /** Some notifications are still missing, so only a run with the variable NOTICES judges silence. */
@@ -105,8 +107,7 @@ export class Notices {
     if (hasSlept) this.#wokeAt = now;
     const isSeen = this.hearing.isSeen();
     if (hasSlept || isSeen !== true) this.#perhapsUnseenAt = now;
-    // A single picture that has reached viewers is no reason to tell the streamer again.
-    if (now - this.#perhapsUnseenAt > NOTICED_MS) this.#unseenSince = now;
+    if (now - this.#perhapsUnseenAt > OVER_MS) this.#unseenSince = now;
     const hasHeard = this.#isRefused || this.#toldAt > Math.max(this.#unseenSince, this.soFar.beganAt);
     const isAsking = this.soFar.wantsToBeSeen === true && this.hearing.isPictureHere();
     const isSilenceWrong = isSeen === false && isAsking && !hasHeard;
