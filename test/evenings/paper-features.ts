@@ -4,7 +4,6 @@
  */
 import { vi } from 'vitest';
 import type * as goLive from '../../desktop/main/go-live/index.ts';
-import type { ObsClient } from '../../desktop/main/managed-obs/connection/obs-client.ts';
 import type * as managedObs from '../../desktop/main/managed-obs/index.ts';
 import { obsHandlers } from '../../desktop/main/managed-obs/live/handlers.ts';
 import { createObsControls } from '../../desktop/main/managed-obs/live/obs-controls.ts';
@@ -40,13 +39,13 @@ vi.mock('../../desktop/main/windows/index.ts', async (original) => ({
 
 /** Lets pages change scenes and sounds in the studio. */
 function pagesOfStudio({ restartingObs }: Pick<StreamerAccessWorld, 'restartingObs'>) {
-  let ws: ObsClient | undefined;
-  const running = () => (ws && !ws.gone.aborted ? createObsControls(ws) : undefined);
+  let studio: Pick<managedObs.ReadyHandle, 'ws' | 'remote'> | undefined;
+  const running = () => (studio && !studio.ws.gone.aborted ? createObsControls(studio.remote) : undefined);
   return {
-    ready: async (studio: { readonly handle: { readonly ws: ObsClient } }) => void (ws = studio.handle.ws),
+    ready: async ({ handle }: { readonly handle: managedObs.ReadyHandle }) => void (studio = handle),
     began: nothing,
     ending: nothing,
-    ended: () => void (ws = undefined),
+    ended: () => void (studio = undefined),
     handlers: obsHandlers(running, restartingObs),
   };
 }

@@ -68,8 +68,8 @@ export function createStreamerAccess(world: StreamerAccessWorld) {
   };
 
   return {
-    async ready({ handle: { ws } }: { readonly handle: Pick<ReadyHandle, 'ws'> }) {
-      running = { controls: createObsControls(ws), gone: ws.gone };
+    async ready({ handle: { ws, remote } }: { readonly handle: Pick<ReadyHandle, 'ws' | 'remote'> }) {
+      running = { controls: createObsControls(remote), gone: ws.gone };
     },
     began(studio: { readonly handle: StudioHandle; readonly video: Video }) {
       handle = studio.handle;

@@ -57,7 +57,7 @@ export interface FollowedScenes {
 export function createFollowedScenes(handle: ReadyHandle, world: FollowedScenesWorld): FollowedScenes {
   const { service, withEdits, activateScene, onObsEvent, reapplySound } = world;
   const { ws } = handle;
-  const obs = createObsControls(ws);
+  const obs = createObsControls(handle.remote);
   const inObs = createScenesInObs();
   const ending = new AbortController();
   const isOver = () => ending.signal.aborted || ws.gone.aborted;

@@ -44,6 +44,8 @@ export interface StudioHandle extends ReadyHandle {
 export interface ReadyHandle
   extends Pick<ObsProgram, 'obs' | 'watchdog' | 'port'>, Pick<StudioSound, 'reapplyAudioMatrix' | 'endRecording'> {
   readonly ws: ObsClient;
+  /** For what the streamer presses: if OBS goes without an answer, the next OBS does it. */
+  readonly remote: Pick<ObsClient, 'request'>;
   /** The app copies the service's changes into OBS only if this is "model". */
   readonly sceneSource: SceneSource;
   /** Whether OBS has started with a scene collection that the streamer made, instead of the service's scenes. */
@@ -90,7 +92,8 @@ export function createStudioHandle(studio: SteeredStudio): ReadyHandle {
     obs: program.obs,
     watchdog: program.watchdog,
     port: program.port,
-    ws: { ...client, request: studio.lastShow.keepPresses(client) },
+    ws: client,
+    remote: { request: studio.lastShow.keepPresses(client) },
     sceneSource: studio.sceneSource,
     isAway: studio.isAway,
     chosenScene: () => studio.lastShow.chosen,
