@@ -185,8 +185,9 @@ export class EditsWatch {
     else this.wishes.forget(key);
   }
 
-  /** Whether every scene at the service uses the webcam that this input of OBS shows. */
+  /** Whether OBS has only this camera, and every scene at the service uses it. */
   isOneWebcam(input: PaperInput | undefined): boolean {
+    if ([...(this.stage.obs()?.inputs.keys() ?? [])].filter(isStudioCamera).length > 1) return false;
     const cameras = SCENES.map((id) => this.sceneAt(id).sources.find(({ type }) => type === 'camera'));
     return cameras.every((camera) => camera && recordOf(camera).deviceId === input?.settings.video_device_id);
   }
@@ -203,6 +204,8 @@ export class EditsWatch {
   /** Must be called before the streamer puts the source into the group. */
   group(id: number, tag: string, name: string): void {
     this.#lastGroupGoneAt.set(id, Infinity);
+    // The app can't hide again what an undo has just shown if the streamer puts it into a group at once.
+    if (this.undoneAt > Date.now() - HEARD_MS) this.wishes.doubt(`${id} ${tag} visible`);
     // The app may not have taken out yet what a page has just deleted, and leaves scenes with groups alone.
     const isJustDeleted = (key: string) =>
       key.startsWith(`${id} `) && key.endsWith(' there') && this.wishes.isSameMoment(key);
