@@ -14,6 +14,7 @@ import {
   type StudioHandle,
   unlessRefused,
 } from '../managed-obs/index.ts';
+import { createCopies } from './copies.ts';
 import type { HiddenInCopies } from './hidden-in-copies.ts';
 import type { ScenesInObs } from './in-obs.ts';
 import type { MissedPresses, Overlay } from './missed-presses.ts';
@@ -39,7 +40,7 @@ const logHalfBuilt = (error: unknown) => console.warn(`[studio] a scene stays ha
 const NOTHING: ReadonlySet<string> = new Set();
 
 export function createBuilder(world: BuilderWorld) {
-  const { handle, obs, service, inObs, missed, hiddenInCopies, baseUrl, reapplySound, takeInEdits } = world;
+  const { handle, obs, service, inObs, missed, baseUrl, reapplySound, takeInEdits } = world;
   /** Whatever differs from the recorded scene afterwards counts as the streamer's edit. */
   const record = (sceneId: number, scene: Scene) => {
     const itemIds = handle.itemIds(sceneId);
@@ -137,7 +138,7 @@ export function createBuilder(world: BuilderWorld) {
     await show(overlay).finally(() => {
       if (inObs.shown(overlay.sceneId) && !inObs.isAway() && !handle.ws.gone.aborted) missed.remove(overlay);
     });
-    if (inObs.isAway()) void hideInCopies();
+    if (inObs.isAway()) void turnCopies();
   };
   /** Never fails. */
   const catchUpOverlays = () => Promise.all(missed.all().map((overlay) => setOverlay(overlay).catch(logUndone)));
@@ -150,32 +151,8 @@ export function createBuilder(world: BuilderWorld) {
     void catchUpOverlays();
   });
 
-  const knownOverlays = (): readonly Overlay[] =>
-    service.readSince(-Infinity).flatMap((row) => {
-      const { sources } = service.withEdits(row);
-      return sources.map(({ id: sourceId, visible }) => ({ sceneId: row.id, sourceId, visible }));
-    });
-  const hideNewly = async () => {
-    const collectionLeft = inObs.collectionLeft();
-    hiddenInCopies.forget(...knownOverlays().filter(({ visible }) => visible));
-    if (!inObs.isAway()) return;
-    const collection = String((await obs.ask('GetSceneCollectionList')).currentSceneCollectionName);
-    const isNew = (overlay: Overlay) => !overlay.visible && !hiddenInCopies.isHidden(overlay, collection);
-    // The streamer may show or hide sources meanwhile, so each is looked for just before it is hidden.
-    for (let next = knownOverlays().find(isNew); next; next = knownOverlays().find(isNew)) {
-      // Most collections have no such copies, and copies are built without most hidden sources.
-      await show(next).catch(() => undefined);
-      if (collectionLeft.aborted || handle.ws.gone.aborted) return;
-      hiddenInCopies.add(next, collection);
-    }
-  };
-  const hidingInCopies = createInTurn();
-  /**
-   * Another scene collection may have copies of the scenes from before the streamer hid some of their sources. Never
-   * fails.
-   */
-  const hideInCopies = () => hidingInCopies(hideNewly).catch(logUndone);
-  inObs.whenAway(() => void hideInCopies());
+  const turnCopies = createCopies({ ...world, show });
+  inObs.whenAway(() => void turnCopies());
 
   const build = (row: SceneRow, isMissing = false) => {
     if (inObs.isAway() && !isMissing) savedAway.set(row.id, row);
@@ -200,7 +177,7 @@ export function createBuilder(world: BuilderWorld) {
     buildWhenHome: (row: SceneRow) => void savedAway.set(row.id, row),
     setOverlay,
     catchUpOverlays,
-    hideInCopies,
+    turnCopies,
     build,
     /** Leaves out again what the streamer has deleted or renamed in OBS's window, except for the scene on air. */
     removeRebuilt: () =>
