@@ -149,7 +149,7 @@ export function createKeeper(world: KeeperWorld): Keeper {
 
   const armInTurn = async (launch: Launch): Promise<StudioArmed> => {
     const answer = await armUnlessTaken(launch);
-    if (!answer.ok && launch.isPromised) tellLost(launch, answer.error);
+    if (!answer.ok && launch.isUnwatched) tellLost(launch, answer.error);
     return answer;
   };
 

@@ -1,4 +1,8 @@
 /** One start of the studio, and the press of Go Live that waits for it. */
+
+/** How long a streamer looks at the page for an answer to Go Live, before the game begins. */
+const LOOKS_MS = 5000;
+
 export class Launch {
   /** Whether the studio was requested without a Go Live. */
   readonly isWarm: boolean;
@@ -6,6 +10,7 @@ export class Launch {
   hasBegun: boolean;
   #isOver = false;
   readonly #controller = new AbortController();
+  readonly #askedAt = performance.now();
   #goLive: GoLive | undefined;
   /**
    * Whether Go Live was pressed on another device, or while the studio was already starting. The app itself must then
@@ -65,9 +70,14 @@ export class Launch {
     this.#isPromised = true;
   }
 
-  /** Whether the app itself must tell the streamer if the studio can't start. */
+  /** Whether no page waits for the answer to this Go Live. */
   get isPromised(): boolean {
     return this.#isPromised && this.isGoLive;
+  }
+
+  /** Whether a failure needs a notification, because the streamer wouldn't see it on the page. */
+  get isUnwatched(): boolean {
+    return this.isPromised || (this.isGoLive && performance.now() - this.#askedAt >= LOOKS_MS);
   }
 }
 
