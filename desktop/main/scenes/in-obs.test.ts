@@ -19,6 +19,10 @@ test('a webcam chosen in OBS counts for the scenes that share its input, and for
   expect(take('studio-cam', 'Room')).toEqual([1, 3]);
   expect(take('studio-cam', 'Room')).toEqual([]);
   expect(take('studio-cam-2', 'Room')).toEqual([2]);
+  // The app gives the first scene's input another webcam. The third scene was deleted in OBS, but an undo may follow.
+  const scene: Scene = { version: 1, audio: { micLevel: 1, overlayLevel: 1 }, sources: cameras('Hall') };
+  inObs.recordBuild(1, scene, new Map([['studio-cam', 1]]));
+  expect(take('studio-cam', 'Hall')).toEqual([]);
 });
 
 test.each([

@@ -169,9 +169,10 @@ async function applyScene(
   const scene = given ?? (await fetchScene(studio.apiFetch, id));
   if (!Array.isArray(scene?.sources)) throw new Error(`no scene body for ${id}`);
   const name = scenes.get(id)?.name ?? sceneNameForId(id);
+  signal?.throwIfAborted();
+  // OBS refuses to create a scene that exists already.
+  await call(client, 'CreateScene', { sceneName: name }).catch(unlessRefused);
   if (isLiveManaged(scene) && !fromModel) {
-    // OBS refuses to create a scene that exists already.
-    await call(client, 'CreateScene', { sceneName: name }).catch(unlessRefused);
     scenes.set(id, { name, items: scenes.get(id)?.items ?? new Map() });
     if (activate) await showScene(studio, id, name);
     console.log(`[studio] ${name} is edited in OBS, so it is ${activate ? 'shown' : 'kept'}, but not rebuilt`);

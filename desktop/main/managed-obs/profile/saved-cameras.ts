@@ -19,15 +19,11 @@ type Canvases = ReturnType<typeof splitByCanvas>;
 type Last = SourcesOfObs['last'];
 
 export async function withSavedCameras({ main, vertical }: Canvases, last: Last): Promise<Canvases> {
-  const wanted = new Map([...main, ...vertical].map((row) => [sceneNameForId(row.id), cameraOf(row)]));
+  const wanted = new Set([...main, ...vertical].map(cameraOf));
+  const inOwnScenes = new Set([...last.values()].filter(isOwnScene).flatMap(({ name }) => namesIn(String(name), last)));
   const inputs = [...last.values()].filter(({ name }) => isStudioCamera(name));
   const cameras = new Map(inputs.map(({ name, id, settings }) => [String(name), cameraShownBy(id, settings)]));
-  const isNeeded = (inputName: string) =>
-    [...last.values()].some((scene) => {
-      const name = String(scene.name);
-      const isKept = isOwnScene(scene) || (wanted.has(name) && wanted.get(name) === cameras.get(inputName));
-      return isKept && namesIn(name, last).includes(inputName);
-    });
+  const isNeeded = (inputName: string) => wanted.has(cameras.get(inputName)) || inOwnScenes.has(inputName);
   const choose = async (rows: readonly SceneLike[]) => {
     const named: SceneLike[] = [];
     for (const row of rows) {
