@@ -151,8 +151,8 @@ test('if OBS refuses to list the items of a scene, the app reads them from the f
   const { obs, ask, handle, stop } = await start();
   const sceneName = 'VeskStream-1';
   const [, page] = await obs.listSceneItems(sceneName);
-  const request = handle.ws.request;
-  const refusing = vi.spyOn(handle.ws, 'request').mockImplementation(async (type, data) => {
+  const { request } = handle.remote;
+  const refusing = vi.spyOn(handle.remote, 'request').mockImplementation(async (type, data) => {
     if (type === 'GetSceneItemList') throw new Error('refused');
     return request(type, data);
   });
