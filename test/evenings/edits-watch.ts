@@ -272,6 +272,8 @@ export class EditsWatch {
     // If the app's collection was open only for a moment, the app may not know its scenes, so the earlier time stays.
     if (isAway && !this.#isJustBack) this.#leftAt = Date.now();
     this.#isProgramKnown = false;
+    // OBS may have started only a moment ago, and its first collection wasn't checked yet.
+    this.#nextCollection = undefined;
     this.wishes.doubt('program');
   }
 
