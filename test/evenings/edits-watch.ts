@@ -3,6 +3,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { recordOf } from '#shared/outside-data.ts';
 import type { Scene, SceneSource } from '#shared/scene-schema/scene.ts';
 import { isStudioCamera } from '../../desktop/main/managed-obs/scene-build/cameras.ts';
+import { CopiesWatch } from './copies-watch.ts';
 import type { PaperInput, PaperItem } from './paper-collection.ts';
 import { HOME, MISSING_KIND, type PaperObs, sizeOf } from './paper-obs.ts';
 import type { Tell } from './play-events.ts';
@@ -66,14 +67,14 @@ export class EditsWatch {
   #nextCollection: string | undefined;
   /** The scene collections that the streamer has created in OBS. The app must not delete them. */
   readonly collections = new Set<string>();
-  /** What the streamer has shown or hidden in copies of the scenes, in other scene collections. */
-  readonly #copies = new Map<string, { readonly isEnabled: boolean; readonly at: number }>();
-  #pageUsedAt = -Infinity;
+  readonly copies: CopiesWatch;
 
   constructor(
     private readonly stage: ScenesStage,
     private readonly tell: Tell,
-  ) {}
+  ) {
+    this.copies = new CopiesWatch(stage, this.wishes);
+  }
 
   say(device: Device, key: string, value: Value): void {
     if (device === 'OBS' && this.#uncheckedInObs.has(key.slice(0, key.lastIndexOf(' ')))) {
@@ -243,32 +244,9 @@ export class EditsWatch {
       if (key.endsWith(field) && this.wishes.isWithin(key, HEARD_MS)) this.wishes.doubt(key);
   }
 
-  turnCopy(id: number, tag: string, isEnabled: boolean): void {
-    const { collection = '' } = this.stage.obs() ?? {};
-    const key = `${id} ${tag} ${collection}`;
-    // At the same moment, the app may hide there what was hidden before, or build what a page has changed.
-    if (Math.max(this.#collectionOpenedAt, this.#pageUsedAt) > Date.now() - PRESS_MS) this.#copies.delete(key);
-    else this.#copies.set(key, { isEnabled, at: Date.now() });
-  }
-
-  /** The page also changes the copies in the scene collection that is open. */
-  pageIsUsed(): void {
-    this.#pageUsedAt = Date.now();
-    if (this.stage.obs()?.collection !== HOME) this.#copies.clear();
-  }
-
-  #checkCopies(obs: PaperObs): void {
-    for (const [key, { isEnabled, at }] of this.#copies) {
-      const [id, tag = '', ...collection] = key.split(' ');
-      const wish = this.wishes.get(`${id} ${tag} visible`);
-      const items = withGrouped(obs, Number(id), tag);
-      const isSure = collection.join(' ') === obs.collection && items.length === 1 && (wish?.at ?? 0) < at;
-      if (isSure && items[0]?.isEnabled !== isEnabled) throw new Error(`${key} is no longer as it was left`);
-    }
-  }
-
   opensCollection({ isAway }: { readonly isAway: boolean }): void {
     this.#collectionOpenedAt = Date.now();
+    this.copies.collectionIsOpened();
     // If the app's collection was open only for a moment, the app may not know its scenes, so the earlier time stays.
     if (isAway && !this.#isJustBack) this.#leftAt = Date.now();
     this.#isProgramKnown = false;
@@ -287,7 +265,7 @@ export class EditsWatch {
     this.#nextCollection = hasDied && this.stage.isOnDisk ? open : HOME;
     if (isAway || (hasDied && this.#isJustBack)) this.#loseSight(this.#leftAt);
     if (hasDied) this.#loseSight(Date.now());
-    if (hasDied) this.#copies.clear();
+    if (hasDied) this.copies.obsHasDied();
     // If OBS crashes right after the streamer has hidden a group, the app doesn't know that the group was hidden.
     for (const [group, at] of this.#hiddenGroups) {
       if (hasDied && at > Date.now() - HEARD_MS) this.#hiddenGroups.delete(group);
@@ -325,7 +303,7 @@ export class EditsWatch {
     }
     if (!obs) this.#downAt = Date.now();
     if (obs?.collection === HOME) this.#checkGroups(obs);
-    else if (obs) this.#checkCopies(obs);
+    else if (obs) this.copies.check((id, tag) => withGrouped(obs, id, tag));
     if (this.#downAt > Date.now() - PRESS_MS || this.undoneAt > Date.now() - HEARD_MS) return;
     // If OBS opens another scene collection right after a change, the service learns of the change only after OBS has
     // returned to the app's collection.

@@ -139,7 +139,7 @@ export function upheavalsInObs(world: EditsWorld): Events {
       const items = obs?.itemsOf(obsName(id)).filter((item) => !isGroup(item, obs)) ?? [];
       const item = items[random.int(0, items.length - 1)];
       if (!obs || !item || obs.collection === HOME || obs.isBeingBuilt || !stage.isWindowInHand()) return false;
-      watch.turnCopy(id, tagOf(obs.inputs.get(item.input)), !item.isEnabled);
+      watch.copies.turn(id, tagOf(obs.inputs.get(item.input)), !item.isEnabled);
       const ref = { sceneName: obsName(id), sceneItemId: item.id };
       return obs.ask('SetSceneItemEnabled', { ...ref, sceneItemEnabled: !item.isEnabled });
     },
