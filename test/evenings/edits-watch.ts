@@ -89,7 +89,8 @@ export class EditsWatch {
     // If the streamer has just deleted one of several copies in OBS, another device may have changed that very copy.
     const mayBeGone = device !== 'OBS' && field !== 'there' && this.wishes.isSameMoment(`${id} ${tag} fewer`);
     if (mayBeGone) return this.wishes.forget(key);
-    if (key === 'program') this.#isProgramKnown = true;
+    // While OBS opens another collection, nobody can tell whether its scene or the one chosen now comes last.
+    if (key === 'program') this.#isProgramKnown = this.#collectionOpenedAt < Date.now() - OPENED_MS;
     if (key.endsWith(' there')) this.#addedOrDeleted.add(key.replace(/ there$/, ''));
     if (key.endsWith(' there') && device !== 'OBS') this.#addedOrDeletedElsewhere.add(key.replace(/ there$/, ''));
     // OBS forgets the webcam's resolution and sound settings when the webcam is deleted or replaced.
@@ -97,6 +98,7 @@ export class EditsWatch {
     // Once another device has deleted the webcam from all scenes, OBS drops the webcam and its settings at some time.
     if ((key === RESOLUTION || key === IS_HEARD) && !this.#isWebcamKept) return this.wishes.forget(key);
     this.wishes.say(device, key, value);
+    if (key === 'program' && !this.#isProgramKnown) this.wishes.doubt(key);
   }
 
   get #isWebcamKept(): boolean {

@@ -13,7 +13,7 @@ import type { ServiceScenes } from './service-scenes.ts';
 export interface SwitchesWorld {
   readonly handle: Pick<StudioHandle, 'ws' | 'sceneOnAir' | 'chosenScene' | 'noteScene'>;
   readonly inObs: Pick<ScenesInObs, 'collectionLeft'>;
-  readonly service: Pick<ServiceScenes, 'chosenAt'>;
+  readonly service: Pick<ServiceScenes, 'chosenAt' | 'list'>;
   readonly activateScene: ActivateScene;
   readonly isOver: () => boolean;
 }
@@ -29,23 +29,30 @@ export function followSwitchesInObs({ handle, inObs, service, activateScene, isO
   /** The scene that OBS showed last. After a crash, it can start with another scene than the chosen one. */
   let before: unknown;
   /** OBS answers in turn with the app's own switches, so a scene that the app hasn't chosen is the streamer's choice. */
-  const look = async () => {
+  const look = async (hasOpenedCollection = false) => {
     const heardAt = performance.now();
     const sceneName = await handle.sceneOnAir();
     const isNew = before !== undefined && sceneName !== before;
     before = sceneName;
     const id = finiteNumber(parseManagedSceneId(sceneName));
-    const isOwnChoice = id !== undefined && id !== finiteNumber(handle.chosenScene());
-    const isOutdated = (service.chosenAt() ?? -Infinity) > heardAt;
-    if (!isNew || !isOwnChoice || isOutdated || isOver()) return;
+    const chosen = finiteNumber(handle.chosenScene());
+    const isLatest = () =>
+      (service.chosenAt() ?? -Infinity) <= heardAt && finiteNumber(handle.chosenScene()) === chosen && !isOver();
+    if (!isNew || id === undefined || id === chosen || !isLatest()) return;
+    // OBS may take seconds to open a collection. What was chosen on the phone meanwhile counts, and will be shown.
+    if (hasOpenedCollection && (await service.list())?.activeId !== chosen) return;
+    if (!isLatest()) return;
     handle.noteScene(id);
     await activateScene(id, async () => true);
   };
-  const lookAgain = () =>
-    void look().catch((error: unknown) => console.warn(`[studio] a switch in OBS may be missed: ${errorText(error)}`));
+  const lookAgain = (hasOpenedCollection?: boolean) =>
+    void look(hasOpenedCollection).catch((error: unknown) =>
+      console.warn(`[studio] a switch in OBS may be missed: ${errorText(error)}`),
+    );
   lookAgain();
   return handle.ws.onEvent(({ eventType }) => {
     // OBS has no scenes while it opens another scene collection.
-    if (SWITCHES.has(eventType) && !inObs.collectionLeft().aborted && !isOver()) lookAgain();
+    if (SWITCHES.has(eventType) && !inObs.collectionLeft().aborted && !isOver())
+      lookAgain(eventType === 'CurrentSceneCollectionChanged');
   });
 }
