@@ -211,6 +211,16 @@ test('a Go Live that has failed or was refused does not put the next studio on a
   expect([obs.launches, shadow.isGoLiveOrdered]).toEqual([1, false]);
 });
 
+test("a streamer's OBS that viewers have seen since the Go Live stays on air if the studio fails to start", async () => {
+  const { keeper, obs, shadow, active, lost, streamerObs } = setUp();
+  obs.fails = 'OBS websocket did not come up';
+  const pressed = keeper.armStudio({ goLive: GO_LIVE });
+  await pass(1000);
+  streamerObs('publishing');
+  await pass(LAUNCH_MS);
+  expect([await pressed, shadow.isGoLiveOrdered, active.at(-1), lost]).toEqual([{ ok: true }, true, false, []]);
+});
+
 test('a Go Live that was promised a studio gets another launch, and the streamer is told if no studio can come', async () => {
   const { keeper, obs, shadow, lost } = setUp();
   obs.fails = 'OBS websocket did not come up';

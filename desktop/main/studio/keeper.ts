@@ -165,6 +165,11 @@ export function createKeeper(world: KeeperWorld): Keeper {
     }
     const answer = await obs.start(launch);
     if (answer.ok) return answer;
+    // Since the Go Live, viewers may see the streamer's OBS, which stays on air without the studio.
+    if (launch.isGoLive && streaming.isBroadcasting) {
+      streaming.setStudioActive(false);
+      return { ok: true };
+    }
     if (isImpossible(answer) && (await isPhoneThere()) && launch.isGoLive) {
       streaming.setBroadcastIntent(true, launch.isFromPhone);
       return { ok: true };
