@@ -63,6 +63,8 @@ export class Notices {
   #perhapsUnseenAt = steadyNow();
   /** When a notification last said that nobody sees the streamer. */
   #toldAt = 0;
+  /** Such a notification that came while viewers saw the streamer. It is false unless that ended at the same moment. */
+  #doubtful: { readonly body: string; readonly at: number } | undefined;
   /** Since then, such a notification holds true, because viewers haven't seen the streamer. */
   #unseenSince = 0;
   /** Whether the page has refused the latest Go Live while the streamer still looked at it. */
@@ -83,8 +85,7 @@ export class Notices {
       this.#look();
       if (!SAYS_UNSEEN.test(title)) return;
       this.#toldAt = steadyNow();
-      const isFalse = steadyNow() - this.#perhapsUnseenAt > NOTICED_MS;
-      if (isFalse) this.#wrong ??= `viewers see the streamer, who is told: ${body}`;
+      if (steadyNow() - this.#perhapsUnseenAt > NOTICED_MS) this.#doubtful = { body, at: steadyNow() };
     };
     pc.onGoLiveAnswer = (answer, tookMs) => {
       this.#look();
@@ -108,6 +109,9 @@ export class Notices {
     const isSeen = this.hearing.isSeen();
     if (hasSlept || isSeen !== true) this.#perhapsUnseenAt = now;
     if (now - this.#perhapsUnseenAt > OVER_MS) this.#unseenSince = now;
+    const { body, at = now } = this.#doubtful ?? {};
+    if (this.#perhapsUnseenAt >= at) this.#doubtful = undefined;
+    else if (now - at > NOTICED_MS) this.#wrong ??= `viewers see the streamer, who is told: ${body}`;
     const hasHeard = this.#isRefused || this.#toldAt > Math.max(this.#unseenSince, this.soFar.beganAt);
     const isAsking = this.soFar.wantsToBeSeen === true && this.hearing.isPictureHere();
     const isSilenceWrong = isSeen === false && isAsking && !hasHeard;
