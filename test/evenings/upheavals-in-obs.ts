@@ -72,7 +72,10 @@ export function upheavalsInObs(world: EditsWorld): Events {
     'an undo in OBS': () => {
       const obs = stage.obs();
       const undo = obs && stage.isWindowInHand() && !obs.isBeingBuilt && undos.pop();
-      if (undo) watch.undoneAt = Date.now();
+      if (undo) {
+        watch.undoneAt = Date.now();
+        watch.doubtUnheard('visible');
+      }
       return undo ? undo() : false;
     },
     'an undo of an earlier move in OBS': inScene((obs, id) => {
