@@ -209,6 +209,8 @@ export function troubles(random: Random, stage: StudioStage, judge: StudioJudge)
     'the studio crashes with a message': interruption(hiddenObs.crash),
     "a stream controller stops the studio's stream"() {
       judge.mayTakeOff();
+      // Nobody can tell whether the streamer wants to end the broadcast.
+      judge.soFar.wantsToBeSeen = undefined;
       return hiddenObs.stopByHand();
     },
     'the studio can not start': trouble(() => void (hiddenObs.canLaunch = false)),
