@@ -22,8 +22,6 @@ const LOOKS_MS = 5000;
 const OVER_MS = 20_000;
 /** A longer time between two looks means that the PC has slept. */
 const STEP_MS = 5000;
-/** Some notifications are still missing, so only a run with the variable NOTICES judges silence. */
-const IS_SILENCE_JUDGED = process.env.NOTICES !== undefined;
 
 /** Whether the streamer wants to be seen after an event. Undefined if nobody can tell. */
 export type Wish = boolean | undefined;
@@ -97,7 +95,7 @@ export class Notices {
   check(): string | undefined {
     this.#look();
     const silentMs = steadyNow() - this.#fineAt - this.hearing.delayMs();
-    if (IS_SILENCE_JUDGED && silentMs > SILENT_MS) this.#wrong ??= 'nobody sees the streamer, who hears nothing of it';
+    if (silentMs > SILENT_MS) this.#wrong ??= 'nobody sees the streamer, who hears nothing of it';
     return this.#wrong;
   }
 

@@ -43,6 +43,7 @@ function setUp() {
   const studio = {
     stopReasons: { latest: () => null, note: vi.fn(), noteTeardown: none, forget: none },
     isUp: () => false,
+    current: () => undefined,
     arm: vi.fn(async ({ goLive }: { goLive?: Word } = {}) => {
       goOnAir(goLive);
       return { ok: true };

@@ -22,6 +22,7 @@ import { createDesiredStudio } from './desired-studio.ts';
 import { createEndings } from './endings.ts';
 import { createForceEnd } from './force-end.ts';
 import { admitNewObs } from './held-obs.ts';
+import { createLateGoLive } from './late-go-live.ts';
 import { createLatestWord, isNewer, type Word } from './latest-word.ts';
 import { createNotices } from './notices.ts';
 import { createRelaySwitch } from './relay-switch.ts';
@@ -59,6 +60,7 @@ export interface GoLiveWorld {
     | 'isGoLiveWaiting'
     | 'endBroadcast'
     | 'isUp'
+    | 'current'
     | 'turnOff'
     | 'follow'
     | 'endedBySwitcher'
@@ -121,7 +123,16 @@ export function createGoLive(world: GoLiveWorld) {
     onAirBefore = streaming.isOnAir;
   });
 
-  const noteGoLive = (from: Word['from'] = 'this PC') => words.say('go live', from);
+  const expectOnAir = createLateGoLive({
+    latest: words.latest,
+    isOnAir: () => streaming.isOnAir,
+    isPictureDue: () => waysLive.isUnderWay() || studio.current() !== undefined,
+    tellStreamer,
+  });
+  const noteGoLive = (from: Word['from'] = 'this PC') => {
+    expectOnAir();
+    return words.say('go live', from);
+  };
 
   /** Notes a Stop on this PC, which also cancels an earlier Go Live from the phone. */
   const noteStop = () => {
