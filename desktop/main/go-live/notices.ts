@@ -1,6 +1,7 @@
 /** Notifies streamers of what they must know. The app's window says so too, but is often hidden behind a game. */
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import type { StatusEvent } from '#protocol/streaming-snapshot.ts';
+import { createNews } from '#shared/news.ts';
 import type { TellStreamer } from '../app/tell-streamer.ts';
 
 /** Some platforms take a broadcast with a wrong key for some seconds before they refuse it, again and again. */
@@ -12,15 +13,16 @@ export function createNotices(tellStreamer: TellStreamer): (status: StatusEvent)
   const present = new Map<string, NodeJS.Timeout | undefined>();
   /** By text: until when told news needn't be told again. */
   const told = new Map<string, number>();
+  const isNewStage = createNews<boolean>();
   return ({ _shadow: { phase, news } }) => {
+    // Each broadcast has its own news, and so has the time after it.
+    if (isNewStage(phase === 'none')) told.clear();
     for (const [text, telling] of present) {
       if (news.some((each) => each.text === text)) continue;
       clearTimeout(telling);
       present.delete(text);
       if (told.has(text)) told.set(text, steadyNow() + OVER_MS);
     }
-    // The next broadcast has its own news.
-    if (phase === 'none' && news.length === 0) told.clear();
     for (const { title, text, afterSec } of news) {
       if (present.has(text)) continue;
       const tell = () => {

@@ -110,10 +110,15 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
     }
     this.#server = opened.server;
     this.#isFlvServed = opened.isFlvServed;
-    this.#server.on('prePublish', (id, path) => this.#publishBegan(id, path));
+    this.#server.on('prePublish', (id, path) => {
+      this.#publishBegan(id, path);
+      // If this process crashes now, the main process must know the stream, so that a Stop keeps it off air.
+      this.tellNews();
+    });
     this.#server.on('donePublish', (id, _path, isLost) => {
       this.#obsCodec.publishEnded(id);
       this.broadcast.publishEnded(id, isLost);
+      this.tellNews();
     });
     this.#server.on('error', (error) => {
       this.#ingestTrouble = `RTMP listener error: ${error.message}`;
