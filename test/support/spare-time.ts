@@ -17,4 +17,4 @@ function shareOfCore(): number {
 
 const end = performance.now() + LONGEST_WAIT_MS;
 // The pauses differ, so that waiting files don't all begin at the same moment.
-while (shareOfCore() < 0.8 && performance.now() < end) await sleep(500 + 1000 * Math.random());
+while (shareOfCore() < 0.65 && performance.now() < end) await sleep(500 + 1000 * Math.random());
