@@ -100,7 +100,9 @@ export class PutAway {
     if (!goesOn) return undefined;
     const heard = [...scenes.leftOn].find(isMuted);
     if (heard !== undefined) return `this was muted before OBS was there: ${heard}`;
-    const isOther = scene !== undefined && failedStarts === 0 && scenes.program !== scene;
+    // If OBS has died of the scene several times, the app leaves the scene.
+    const mayBlameScene = failedStarts > 0 || this.#hasDiedBefore;
+    const isOther = scene !== undefined && !mayBlameScene && scenes.program !== scene;
     return isOther ? `${scene} was chosen before OBS was there, but viewers see ${scenes.program}` : undefined;
   }
 

@@ -153,8 +153,9 @@ export class StudioJudge {
   obsTurned(how: 'Start' | 'Stop'): void {
     if (how === 'Start') this.picture.obsBeginsAnew();
     this.soFar.happens(`${how} Streaming in OBS`);
-    // A Stop of the same moment may reach the media process only after the new stream, and so seem to be meant for it.
-    if (how === 'Start' && this.#now === this.#stoppedAt) this.soFar.wantsToBeSeen = undefined;
+    // The app may take an end that it hears of only after the start of the new stream for the end of that stream.
+    const isEndHeard = this.#now > this.#stoppedAt && this.elsewhere.isEndTold;
+    if (how === 'Start' && !isEndHeard) this.soFar.wantsToBeSeen = undefined;
   }
 
   appStarted(app: App): void {

@@ -130,8 +130,9 @@ export function createGoLive(world: GoLiveWorld) {
     tellStreamer,
   });
   const noteGoLive = (from: Word['from'] = 'this PC') => {
-    expectOnAir();
-    return words.say('go live', from);
+    const word = words.say('go live', from);
+    expectOnAir(word);
+    return word;
   };
 
   /** Notes a Stop on this PC, which also cancels an earlier Go Live from the phone. */

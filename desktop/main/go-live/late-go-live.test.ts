@@ -7,26 +7,27 @@ beforeEach(() => {
   return () => void vi.useRealTimers();
 });
 
-test.each<[what: string, latest: `${Word['says']}, ${Word['from']}`, isOnAir: boolean, isDue: boolean, told: RegExp[]]>(
-  [
-    ['viewers see the broadcast', 'go live, this PC', true, true, []],
-    ['the studio fails again and again', 'go live, this PC', false, true, [/has not begun/]],
-    ['the phone is still in the pocket', 'go live, phone', false, false, []],
-    ['the streamer has pressed Stop', 'stop, this PC', false, false, []],
-    ['an earlier "End for everyone" has ended it', 'stop, service', false, false, [/ended on another device/]],
-  ],
-)('what the streamer hears half a minute after Go Live if %s', (_what, latest, isOnAir, isDue, told) => {
+type Latest = `${Word['says']}, ${Word['from']}, ${number}`;
+
+test.each<[what: string, latest: Latest, isOnAir: boolean, isDue: boolean, told: RegExp[]]>([
+  ['viewers see the broadcast', 'go live, this PC, 10', true, true, []],
+  ['the studio fails again and again', 'go live, this PC, 10', false, true, [/has not begun/]],
+  ['the phone is still in the pocket', 'go live, phone, 10', false, false, []],
+  ['the streamer has pressed Stop', 'stop, this PC, 15', false, false, []],
+  ['it was certainly ended after that on the phone', 'stop, service, 15', false, true, []],
+  ['it was ended on the phone, perhaps before that', 'stop, service, 10', false, true, [/ended on another device/]],
+])('what the streamer hears half a minute after Go Live if %s', (_what, latest, isOnAir, isDue, told) => {
   const heard: string[] = [];
-  const [says, from] = latest.split(', ') as [Word['says'], Word['from']];
+  const [says, from, at] = latest.split(', ') as [Word['says'], Word['from'], string];
   const goLive = createLateGoLive({
-    latest: () => ({ says, from }),
+    latest: () => ({ says, from, at: Number(at) }),
     isOnAir: () => isOnAir,
     isPictureDue: () => isDue,
     tellStreamer: ({ body }) => void heard.push(body),
   });
-  goLive();
+  goLive({ at: 0 });
   vi.advanceTimersByTime(10_000);
-  goLive();
+  goLive({ at: 10 });
   vi.advanceTimersByTime(20_000);
   expect(heard).toEqual(told.map((words) => expect.stringMatching(words)));
 });

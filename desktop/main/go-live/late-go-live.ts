@@ -12,7 +12,7 @@ const ENDED_ELSEWHERE =
 const NOT_BEGUN = 'Your broadcast has not begun yet, so nobody sees you. The app goes on trying until you press Stop.';
 
 export interface LateGoLiveWorld {
-  readonly latest: () => Pick<Word, 'says' | 'from'>;
+  readonly latest: () => Pick<Word, 'says' | 'from' | 'at'>;
   readonly isOnAir: () => boolean;
   /** False if the app only waits for a source that the streamer has yet to turn on, such as the phone. */
   readonly isPictureDue: () => boolean;
@@ -20,16 +20,20 @@ export interface LateGoLiveWorld {
 }
 
 /** Returns a function to call at each Go Live. */
-export function createLateGoLive({ latest, isOnAir, isPictureDue, tellStreamer }: LateGoLiveWorld): () => void {
+export function createLateGoLive({ latest, isOnAir, isPictureDue, tellStreamer }: LateGoLiveWorld) {
+  let pressedAt = -Infinity;
   let looking: NodeJS.Timeout | undefined;
   const look = () => {
     looking = undefined;
-    const { says, from } = latest();
-    // The service may tell so late of an end that it has ended a newer Go Live.
-    const isEndedElsewhere = says === 'stop' && from === 'service';
+    const { says, from, at } = latest();
+    // The service has told of an end that may be older than this Go Live.
+    const isEndedElsewhere = says === 'stop' && from === 'service' && at <= pressedAt;
     const body = isEndedElsewhere ? ENDED_ELSEWHERE : says === 'go live' && isPictureDue() ? NOT_BEGUN : undefined;
     if (body !== undefined && !isOnAir()) tellStreamer({ title: 'Vesk.Stream — You are not on air', body });
   };
-  // A second press changes nothing about how long the streamer has been waiting.
-  return () => void (looking ??= setTimeout(look, LATE_MS).unref());
+  return ({ at }: Pick<Word, 'at'>): void => {
+    pressedAt = at;
+    // A second press changes nothing about how long the streamer has been waiting.
+    looking ??= setTimeout(look, LATE_MS).unref();
+  };
 }

@@ -154,7 +154,8 @@ export class FanOut {
   }
 
   get isRefusedByAll(): boolean {
-    return this.#senders.isSupplying && this.records.every(({ isStopped, isFailing }) => isStopped || isFailing);
+    const isAnyFailing = this.records.some(({ isFailing }) => isFailing);
+    return this.isSending && isAnyFailing && this.records.every(({ isStopped, isFailing }) => isStopped || isFailing);
   }
 
   /** Also true while an ffmpeg only ends its stream. */
