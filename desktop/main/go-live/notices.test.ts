@@ -22,6 +22,11 @@ test.each<[what: string, evening: Evening, told: string[]]>([
     ['10: wrong key'],
   ],
   [
+    'again of an OBS that crashes again soon after its return, and stays away',
+    { 0: 'no picture', 12: '', 25: 'no picture' },
+    ['10: no picture', '115: no picture'],
+  ],
+  [
     'again after the next Go Live',
     { 0: 'no platform', 20: 'over', 25: 'no platform' },
     ['10: no platform', '35: no platform'],
@@ -30,7 +35,7 @@ test.each<[what: string, evening: Evening, told: string[]]>([
   const told: string[] = [];
   const beganAt = Date.now();
   const take = createNotices(({ body }) => void told.push(`${(Date.now() - beganAt) / 1000}: ${body}`));
-  for (let second = 0; second < 100; second += 1) {
+  for (let second = 0; second < 120; second += 1) {
     const now = evening[second];
     const isOver = now === 'over';
     const news = now && !isOver ? [{ title: '', text: now, afterSec: 10 }] : [];

@@ -6,12 +6,14 @@ import type { TellStreamer } from '../app/tell-streamer.ts';
 
 /** Some platforms take a broadcast with a wrong key for some seconds before they refuse it, again and again. */
 const OVER_MS = 20_000;
+/** Such a platform is tried again within a minute. What lasts longer is told again, even if it came back at once. */
+const LASTING_MS = 90_000;
 
 /** Tells each news once, if it stays true for a while, and again only after it has been over. */
 export function createNotices(tellStreamer: TellStreamer): (status: StatusEvent) => void {
   /** By text: the news that is true now. */
-  const present = new Map<string, NodeJS.Timeout | undefined>();
-  /** By text: until when told news needn't be told again. */
+  const present = new Map<string, NodeJS.Timeout>();
+  /** By text: until when told news needn't be told again at once. */
   const told = new Map<string, number>();
   const isNewStage = createNews<boolean>();
   return ({ _shadow: { phase, news } }) => {
@@ -30,7 +32,7 @@ export function createNotices(tellStreamer: TellStreamer): (status: StatusEvent)
         tellStreamer({ title, body: text });
       };
       const isTold = steadyNow() < (told.get(text) ?? 0);
-      present.set(text, isTold ? undefined : setTimeout(tell, afterSec * 1000).unref());
+      present.set(text, setTimeout(tell, isTold ? LASTING_MS : afterSec * 1000).unref());
     }
   };
 }
