@@ -130,8 +130,9 @@ export function createGoLive(world: GoLiveWorld) {
     tellStreamer,
   });
   const noteGoLive = (from: Word['from'] = 'this PC') => {
+    const isAfterStop = words.latest().says === 'stop';
     const word = words.say('go live', from);
-    expectOnAir(word);
+    expectOnAir(word, isAfterStop);
     return word;
   };
 

@@ -25,9 +25,26 @@ test.each<[what: string, latest: Latest, isOnAir: boolean, isDue: boolean, told:
     isPictureDue: () => isDue,
     tellStreamer: ({ body }) => void heard.push(body),
   });
-  goLive({ at: 0 });
+  goLive({ at: 0 }, true);
   vi.advanceTimersByTime(10_000);
-  goLive({ at: 10 });
+  goLive({ at: 10 }, false);
   vi.advanceTimersByTime(20_000);
   expect(heard).toEqual(told.map((words) => expect.stringMatching(words)));
+});
+
+test('a Go Live soon after a Stop has half a minute of its own', () => {
+  const heard: string[] = [];
+  const goLive = createLateGoLive({
+    latest: () => ({ says: 'go live', from: 'this PC', at: 0 }),
+    isOnAir: () => false,
+    isPictureDue: () => true,
+    tellStreamer: ({ body }) => void heard.push(body),
+  });
+  goLive({ at: 0 }, true);
+  vi.advanceTimersByTime(23_000);
+  goLive({ at: 23 }, true);
+  vi.advanceTimersByTime(23_000);
+  expect(heard).toEqual([]);
+  vi.advanceTimersByTime(5000);
+  expect(heard).toHaveLength(1);
 });

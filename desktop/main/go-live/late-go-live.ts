@@ -31,8 +31,12 @@ export function createLateGoLive({ latest, isOnAir, isPictureDue, tellStreamer }
     const body = isEndedElsewhere ? ENDED_ELSEWHERE : says === 'go live' && isPictureDue() ? NOT_BEGUN : undefined;
     if (body !== undefined && !isOnAir()) tellStreamer({ title: 'Vesk.Stream — You are not on air', body });
   };
-  return ({ at }: Pick<Word, 'at'>): void => {
+  return ({ at }: Pick<Word, 'at'>, isAfterStop: boolean): void => {
     pressedAt = at;
+    if (isAfterStop) {
+      clearTimeout(looking);
+      looking = undefined;
+    }
     // A second press changes nothing about how long the streamer has been waiting.
     looking ??= setTimeout(look, LATE_MS).unref();
   };
