@@ -392,6 +392,7 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
       trouble: (phase === 'due' ? this.#ingestTrouble : null) ?? fanOut.trouble,
       refusedBy: fanOut.refusedBy,
       isRefusedByAll: isObsRefused || fanOut.isRefusedByAll,
+      isLate: fanOut.isLate,
       // Viewers first see what the delay still holds, in which a short gap leaves no trace.
       isCardSeen: shownSource === FALLBACK && delayPhase !== PHASE.LIVE && delayPhase !== PHASE.DRAINING,
     };

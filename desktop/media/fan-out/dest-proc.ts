@@ -6,6 +6,7 @@ import { forOwnReader, type PublishSession } from '#platform/rtmp/index.ts';
 import type { DestinationStatus } from '#protocol/streaming-snapshot.ts';
 import type { ResolvedDestination } from '#shared/streaming/destination.ts';
 import { multicastSourceUrl } from '#shared/streaming/multitrack-source.ts';
+import { TOO_SLOW } from '../engine/streamer-news.ts';
 import { forLiveCopy } from '../live-copy.ts';
 import { looksLikeFfmpegError, readFfmpegLine, type FfmpegProgress } from './ffmpeg-progress.ts';
 import { retryDelayMs } from './retry-delay.ts';
@@ -18,9 +19,6 @@ const KILL_AFTER_MS = 3000;
 const MAX_ERROR_LENGTH = 200;
 const MAX_TAIL_LENGTH = 1024;
 const TRACKS_DUE_MS = 15_000;
-const TOO_SLOW =
-  "Viewers see you late and will miss parts: your internet connection or your PC can't keep up. " +
-  'Lower your bitrate, or close other programs that use them.';
 
 export interface DestExit {
   /** Null if a signal ended ffmpeg. `code` and `signal` are both null if ffmpeg could not start. */
@@ -74,7 +72,12 @@ export class DestProc extends EventEmitter<{ start: []; exit: [DestExit] }> {
   }
 
   get lastError(): string | null {
-    return this.isRunning && this.#watch?.isLate ? TOO_SLOW : this.#lastFailure;
+    return this.isLate ? TOO_SLOW : this.#lastFailure;
+  }
+
+  /** Whether viewers get the program later and later, because it is sent too slowly. */
+  get isLate(): boolean {
+    return this.isRunning && this.#watch?.isLate === true;
   }
 
   /** False for an ffmpeg that could not be started. */

@@ -158,6 +158,10 @@ export class FanOut {
     return this.isSending && isAnyFailing && this.records.every(({ isStopped, isFailing }) => isStopped || isFailing);
   }
 
+  get isLate(): boolean {
+    return this.records.some((record) => record.isLate);
+  }
+
   /** Also true while an ffmpeg only ends its stream. */
   get hasProcesses(): boolean {
     return this.#senders.hasProcesses;
