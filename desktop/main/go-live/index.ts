@@ -125,7 +125,7 @@ export function createGoLive(world: GoLiveWorld) {
 
   const expectOnAir = createLateGoLive({
     latest: words.latest,
-    isOnAir: () => streaming.isOnAir,
+    isAnswered: () => streaming.isOnAir || streaming.shadow.news.length > 0,
     isPictureDue: () => waysLive.isUnderWay() || studio.current() !== undefined,
     tellStreamer,
   });

@@ -13,14 +13,15 @@ const NOT_BEGUN = 'Your broadcast has not begun yet, so nobody sees you. The app
 
 export interface LateGoLiveWorld {
   readonly latest: () => Pick<Word, 'says' | 'from' | 'at'>;
-  readonly isOnAir: () => boolean;
+  /** Whether something is on air, or another notification tells why not. */
+  readonly isAnswered: () => boolean;
   /** False if the app only waits for a source that the streamer has yet to turn on, such as the phone. */
   readonly isPictureDue: () => boolean;
   readonly tellStreamer: TellStreamer;
 }
 
 /** Returns a function to call at each Go Live. */
-export function createLateGoLive({ latest, isOnAir, isPictureDue, tellStreamer }: LateGoLiveWorld) {
+export function createLateGoLive({ latest, isAnswered, isPictureDue, tellStreamer }: LateGoLiveWorld) {
   let pressedAt = -Infinity;
   let looking: NodeJS.Timeout | undefined;
   const look = () => {
@@ -29,7 +30,7 @@ export function createLateGoLive({ latest, isOnAir, isPictureDue, tellStreamer }
     // The service has told of an end that may be older than this Go Live.
     const isEndedElsewhere = says === 'stop' && from === 'service' && at <= pressedAt;
     const body = isEndedElsewhere ? ENDED_ELSEWHERE : says === 'go live' && isPictureDue() ? NOT_BEGUN : undefined;
-    if (body !== undefined && !isOnAir()) tellStreamer({ title: 'Vesk.Stream — You are not on air', body });
+    if (body !== undefined && !isAnswered()) tellStreamer({ title: 'Vesk.Stream — You are not on air', body });
   };
   return ({ at }: Pick<Word, 'at'>, isAfterStop: boolean): void => {
     pressedAt = at;
