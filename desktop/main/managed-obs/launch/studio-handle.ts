@@ -13,6 +13,8 @@ import { call, obsCanvas, ObsSilence } from '../connection/requests.ts';
 import type { LastShow } from '../live/last-show.ts';
 import { endStudioMode } from '../live/scenes.ts';
 import type { StudioSound } from '../output/studio-sound.ts';
+import { COLLECTION } from '../profile/files.ts';
+import { readSoundAtHome } from '../profile/sound-at-home.ts';
 import { buildScene, type ItemIds } from '../scene-build/build-scene.ts';
 import { isStudioCamera, withCameraInObs } from '../scene-build/cameras.ts';
 import { compileForObs, inputNamesInObs, type SceneCompiler } from '../scene-build/compile-for-obs.ts';
@@ -188,7 +190,7 @@ async function applyScene(
 }
 
 async function buildAnew(studio: SteeredStudio, sceneName: string, given: SceneLike, signal?: AbortSignal) {
-  const { client, hangs } = studio;
+  const { client, hangs, program } = studio;
   const untold = studio.serviceScenes.filter(({ id }) => id !== given.id && !studio.scenes.has(id));
   const row = await withCameraInObs(given, (type, data) => call(client, type, data), untold);
   const items = await call(client, 'GetSceneItemList', { sceneName }).then(readSceneItems, unlessRefused);
@@ -202,7 +204,15 @@ async function buildAnew(studio: SteeredStudio, sceneName: string, given: SceneL
     hangs.noteHangIn(row, sourceId, kind);
     return true;
   };
-  return { ops: scene.ops, items: await buildScene(client, scene, { formerNames, hangsAlone, signal }) };
+  const { currentSceneCollectionName } = await call(client, 'GetSceneCollectionList');
+  const isHome = currentSceneCollectionName === COLLECTION;
+  const options = {
+    formerNames,
+    hangsAlone,
+    signal,
+    ...(!isHome && { soundAtHome: readSoundAtHome(program.baseDir, row) }),
+  };
+  return { ops: scene.ops, items: await buildScene(client, scene, options) };
 }
 
 async function showScene({ client, lastShow }: SteeredStudio, id: SceneId, sceneName: string): Promise<void> {

@@ -23,6 +23,8 @@ export interface BuildOptions {
   readonly formerNames?: OldNames;
   /** Whether the build goes on without the source, because the source alone hangs and not OBS. Never if left out. */
   readonly hangsAlone?: (op: CreateInputOp, error: unknown) => Promise<boolean>;
+  /** Given in another scene collection than the app's own: the requests that make a new input sound as in that one. */
+  readonly soundAtHome?: (op: CreateInputOp) => readonly Request[];
   /** Stops the build before its next request to OBS. */
   readonly signal?: AbortSignal | undefined;
 }
@@ -35,13 +37,13 @@ export async function buildScene(
   options: BuildOptions = {},
 ): Promise<ItemIds> {
   const { timeoutMs, attempt = (_op, step) => step(), formerNames = new Map(), signal } = options;
-  const { hangsAlone = async () => false } = options;
+  const { hangsAlone = async () => false, soundAtHome = () => [] } = options;
   const { obsName, ops, hidden } = given;
   const ask: Ask = async (type, data) => {
     signal?.throwIfAborted();
     return call(obs, type, data, timeoutMs);
   };
-  const scene = new SceneBuild(obsName, ask, formerNames, heirsOf(formerNames, given));
+  const scene = new SceneBuild(obsName, ask, formerNames, heirsOf(formerNames, given), soundAtHome);
   for (const op of ops) {
     try {
       await attempt(op, () => scene.apply(op));
@@ -81,7 +83,13 @@ class SceneBuild {
   readonly #texts = new Set<string>();
   readonly #replaced = new Set<number>();
 
-  constructor(name: string, ask: Ask, formerNames: OldNames, heirs: OldNames) {
+  constructor(
+    name: string,
+    ask: Ask,
+    formerNames: OldNames,
+    heirs: OldNames,
+    private readonly soundAtHome: NonNullable<BuildOptions['soundAtHome']>,
+  ) {
     this.#name = name;
     this.#ask = ask;
     this.#formerNames = formerNames;
@@ -125,11 +133,11 @@ class SceneBuild {
     const { kind } = op;
     if (isText(kind)) this.#texts.add(op.inputName);
     const input = (await this.#readInput(op.inputName)) ?? (await this.#takeOver(op));
-    if (!input) return this.#createInput(op, await this.#soundOfCameraBefore(op), this.#findReplaced(op));
+    if (!input) return this.#createInput(op, await this.#soundBefore(op), this.#findReplaced(op));
     const settings = withPageSettings(op, recordOf(input.inputSettings));
     const inputName = this.#nameOf(op.inputName);
     if (!isSameKind(input.inputKind, kind)) {
-      const sound = await this.#soundOfCameraBefore(op);
+      const sound = await this.#soundBefore(op);
       const before = this.#items.find((item) => item.inputName === inputName);
       const others = await takeOutOfAllScenes(inputName, this.#name, this.#ask);
       this.#items = this.#items.filter((item) => item.inputName !== inputName);
@@ -191,6 +199,11 @@ class SceneBuild {
     await this.#add('CreateInput', inputName, { inputName, inputKind: kind, inputSettings: settings }, before);
     // OBS refuses a filter whose plugin is gone.
     for (const [type, data] of sound) await this.#ask(type, data).catch(unlessRefused);
+  }
+
+  async #soundBefore(op: CreateInputOp): Promise<readonly Request[]> {
+    const atHome = this.soundAtHome(op);
+    return atHome.length > 0 ? atHome : this.#soundOfCameraBefore(op);
   }
 
   /**
