@@ -26,6 +26,8 @@ export interface Prefs {
   obsWebsocketSecret: string;
   /** An OBS that was killed hasn't saved which scene it showed. */
   sceneOnProgram: string | null;
+  /** The mute and filters of the webcam that a scene of the studio has lost last. */
+  lastWebcam: object | null;
   obsImportOffered: boolean;
   /** When the app last ran, in milliseconds since 1970. */
   ranAt: number;

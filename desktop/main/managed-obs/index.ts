@@ -25,6 +25,7 @@ import { LANDSCAPE_WS_PORT, startStudio, type StudioInputs } from './launch/star
 import type { StudioHandle } from './launch/studio-handle.ts';
 import { LastShow } from './live/last-show.ts';
 import { createObsControls, type LastingControls } from './live/obs-controls.ts';
+import { asLastWebcam } from './scene-build/last-webcam.ts';
 import { HangRecovery } from './scene-build/hang-recovery.ts';
 import { readScenes, readStudioUrl, type WithEdits } from './service-reads.ts';
 
@@ -97,6 +98,12 @@ export function createManagedObs(world: ManagedObsWorld) {
     },
     set program(name) {
       preferences.writePref('sceneOnProgram', name ?? null);
+    },
+    get webcam() {
+      return asLastWebcam(preferences.readPrefs().lastWebcam);
+    },
+    set webcam(webcam) {
+      preferences.writePref('lastWebcam', webcam ?? null);
     },
   });
 

@@ -7,6 +7,7 @@ import { lay, temporaryFolder } from '../../../../test/support/temporary-folder.
 import { NO_HANGS } from '../scene-build/compile-for-obs.ts';
 import { scenesDir } from './files.ts';
 import { readLastCollection } from './last-collection.ts';
+import { cameraBefore } from './saved-cameras.ts';
 import { writeSceneCollectionToDisk } from './scene-collection.ts';
 
 vi.spyOn(console, 'log').mockReturnValue();
@@ -53,4 +54,14 @@ test.each<[what: string, cameras: readonly string[], inputs: readonly string[], 
   if (scenesInObs.includes('Mine')) expectIn('Mine', CAM, 'Face');
   const ids = JSON.stringify(written).match(/"uuid":"\w"/g);
   expect(ids).toEqual([...new Set(ids)]);
+});
+
+test('a webcam in place of the phone is as muted as the other webcam', () => {
+  const showing = (name: string) => ({ name: 'VeskStream-1', id: 'scene', settings: { items: [{ name }] } });
+  const phone = { name: SECOND, id: 'ffmpeg_source', muted: false };
+  const webcam = { name: CAM, id: 'dshow_input', muted: true };
+  const last = new Map([showing(SECOND), phone, webcam].map((source) => [source.name, source]));
+  const next = { name: 'studio-cam-3', id: 'dshow_input' };
+  const collection = { sources: [showing(next.name)] } as unknown as Parameters<typeof cameraBefore>[1];
+  expect(cameraBefore(next, collection, last)).toMatchObject({ muted: true });
 });

@@ -49,9 +49,9 @@ export function cameraBefore(
 ): Saved | undefined {
   if (!isStudioCamera(name) || isPhone(id)) return undefined;
   const scenes = sources.filter((scene) => itemsOf(scene).some((item) => item.name === name));
-  const inScenes = scenes.flatMap((scene) => namesIn(scene.name, last));
-  const webcams = [...last.values()].filter((source) => isSameKind(source.id, id));
-  const before = last.get([...inScenes, ...webcams.map((webcam) => webcam.name)].find(isStudioCamera));
+  const inScenes = scenes.flatMap((scene) => namesIn(scene.name, last)).map((inputName) => last.get(inputName));
+  const isWebcam = (source: Saved | undefined) => isStudioCamera(source?.name) && isSameKind(source?.id, id);
+  const before = [...inScenes, ...last.values()].find(isWebcam);
   if (!before) return undefined;
   const { settings: _settings, versioned_id: _kind, ...others } = withoutId(before);
   return { ...others, filters: listOf(before.filters).map(withoutId) };
