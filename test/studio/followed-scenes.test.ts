@@ -27,14 +27,15 @@ test('OBS shows changes of the scenes that were made on another device', async (
   const own = { sceneName: 'Scene', inputName: 'Own', inputKind: 'color_source_v3' };
   await ask('CreateScene', own);
   await ask('CreateInput', own);
-  writeScene(service.state, sceneOf(1, [camera(), { ...browser('a'), visible: false }]));
+  const hidden = [camera(), browser('a')].map((source) => ({ ...source, visible: false }));
+  writeScene(service.state, sceneOf(1, hidden));
   writeScene(service.state, sceneOf(3, [camera()]));
   service.state.activeSceneId = 3;
   service.state.scenes = service.state.scenes.filter(({ id }) => id !== 2);
   status();
   await eventually(async () =>
     expect(await shown()).toEqual([
-      ['studio-cam', true],
+      ['studio-cam', false],
       ['s1-a', false],
     ]),
   );

@@ -122,10 +122,10 @@ export function createFollower(world: FollowWorld) {
     const shown = new Map(inObs.shown(row.id)?.scene.sources.map(({ id, visible }) => [id, visible]));
     const scene = service.withEdits(row);
     const isOnlyInObs = inObs.isEditedOnlyInObs(row.id, scene);
-    return scene.sources.filter(({ id, type, visible }) => {
+    return scene.sources.filter(({ id, visible }) => {
       // Whether the streamer showed or hid the source while OBS wasn't available.
       const isMissed = missed.has({ sceneId: row.id, sourceId: id });
-      const isFollowed = isMissed || (!inObs.isAway() && !isOnlyInObs && (type === 'browser' || type === 'image'));
+      const isFollowed = isMissed || (!inObs.isAway() && !isOnlyInObs);
       return isFollowed && shown.get(id) === !visible && refused.get(`${row.id}:${id}`) !== visible;
     });
   };
