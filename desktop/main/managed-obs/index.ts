@@ -25,8 +25,8 @@ import { LANDSCAPE_WS_PORT, startStudio, type StudioInputs } from './launch/star
 import type { StudioHandle } from './launch/studio-handle.ts';
 import { LastShow } from './live/last-show.ts';
 import { createObsControls, type LastingControls } from './live/obs-controls.ts';
-import { asLastWebcam } from './scene-build/last-webcam.ts';
 import { HangRecovery } from './scene-build/hang-recovery.ts';
+import { readStoredWebcam } from './scene-build/last-webcam.ts';
 import { readScenes, readStudioUrl, type WithEdits } from './service-reads.ts';
 
 export { isSameKind } from './scene-build/build-scene.ts';
@@ -100,7 +100,7 @@ export function createManagedObs(world: ManagedObsWorld) {
       preferences.writePref('sceneOnProgram', name ?? null);
     },
     get webcam() {
-      return asLastWebcam(preferences.readPrefs().lastWebcam);
+      return readStoredWebcam(preferences.readPrefs().lastWebcam);
     },
     set webcam(webcam) {
       preferences.writePref('lastWebcam', webcam ?? null);

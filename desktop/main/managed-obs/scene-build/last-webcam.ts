@@ -2,7 +2,7 @@
  * OBS forgets a webcam once its scenes show the phone or no camera. If the webcam comes back, viewers must not hear a
  * microphone that the streamer has muted, nor see the room behind a filter.
  */
-import { isRecord, recordOf } from '#shared/outside-data.ts';
+import { isRecord, listOf, recordOf } from '#shared/outside-data.ts';
 import { type ObsData, unlessRefused } from '../connection/obs-client.ts';
 import type { Ask } from '../connection/requests.ts';
 import { isPhone, isStudioCamera } from './cameras.ts';
@@ -26,6 +26,11 @@ export async function readWebcam(items: readonly SceneItem[], ask: Ask): Promise
 export const soundOfWebcam = ({ sound }: LastWebcam, inputName: string): readonly Request[] =>
   sound.map(([type, data]) => [type, { ...data, ['sourceName' in data ? 'sourceName' : 'inputName']: inputName }]);
 
-/** Takes what the app has stored. */
-export const asLastWebcam = (stored: unknown): LastWebcam | undefined =>
-  isRecord(stored) && Array.isArray(stored.sound) ? (stored as unknown as LastWebcam) : undefined;
+export function readStoredWebcam(stored: unknown): LastWebcam | undefined {
+  if (!isRecord(stored)) return undefined;
+  const sound = listOf(stored.sound).flatMap((request): Request[] => {
+    const [type, data] = listOf(request);
+    return typeof type === 'string' && isRecord(data) ? [[type, data]] : [];
+  });
+  return { settings: recordOf(stored.settings), sound };
+}
