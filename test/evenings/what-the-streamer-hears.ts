@@ -94,7 +94,7 @@ export class Notices {
 
   check(): string | undefined {
     this.#look();
-    const silentMs = steadyNow() - this.#fineAt - this.hearing.delayMs();
+    const silentMs = steadyNow() - Math.max(this.#fineAt, this.soFar.beganAt) - this.hearing.delayMs();
     if (silentMs > SILENT_MS) this.#wrong ??= 'nobody sees the streamer, who hears nothing of it';
     return this.#wrong;
   }

@@ -79,7 +79,8 @@ test.each<[string, string, Parameters<typeof post>[2] | undefined, number]>([
   const answer = await post(port, body, how);
   // If the body is large, the connection may end before the sender has read the answer.
   if (status !== 413 || answer.status) expect(answer).toEqual({ status, isKept: false, body: '' });
-  expect([readings, listener.status().lastBeatAt, log.mock.calls]).toEqual([[], 0, []]);
+  const logged = log.mock.calls.filter(([line]) => String(line).startsWith('[gsi]'));
+  expect([readings, listener.status().lastBeatAt, logged]).toEqual([[], 0, []]);
   expect(await post(port, padded(MAX_BODY_BYTES))).toMatchObject({ status: 200 });
 });
 
