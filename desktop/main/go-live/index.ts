@@ -126,7 +126,7 @@ export function createGoLive(world: GoLiveWorld) {
   const expectOnAir = createLateGoLive({
     latest: words.latest,
     isAnswered: () => streaming.isOnAir || streaming.shadow.news.length > 0,
-    isPictureDue: () => waysLive.isUnderWay() || studio.current() !== undefined,
+    isPictureDue: () => waysLive.isUnderWay() || (streaming.isGoLiveOrdered && studio.current() !== undefined),
     tellStreamer,
   });
   const noteGoLive = (from: Word['from'] = 'this PC') => {
