@@ -48,8 +48,11 @@ test("OBS's log tells a new stream from one that goes on after a lost connection
   expect(await hasStarted()).toBe(false);
 
   const again = await loseConnection(back);
-  // OBS ignores an order to start while it is still ending its last stream.
-  await stopStream(obs);
+  // OBS refuses to start while it is still ending its last stream, which can take long.
+  await eventually(async () => {
+    await stopStream(obs);
+    expect(await obs.request('GetStreamStatus')).toMatchObject({ outputActive: false });
+  });
   await again.back.listen();
   await obs.request('StartStream');
   await again.isBack;
