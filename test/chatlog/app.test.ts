@@ -15,12 +15,10 @@ test('a page finds the chat messages of the signed-in account, but not those of 
   const search = () =>
     app.ask(`zorv.chatlog.search({ platform: 'twitch', channelId: 'me', q: 'GRÜSSE'.replace('SS', 'ß') })`);
 
-  await eventually(
-    async () => expect(await app.ask('zorv.chatlog.sync()')).toMatchObject({ ok: 1, written: 1 }),
-    START,
-  );
+  await eventually(async () => expect(await app.ask('zorv.chatlog.sync()')).toMatchObject({ ok: 1 }), START);
   expect(await search()).toEqual({ ok: true, rows: [message] });
-  expect(app.log()).toContain('LOG [chatlog] sync (manual): channels=1 written=1 errors=0 accessEnded=0');
+  // On a slow PC, the app may have fetched the message by itself before.
+  expect(app.log()).toMatch(/LOG \[chatlog\] sync \(\w+\): channels=1 written=1 errors=0 accessEnded=0/);
   service.state.account = { id: 'other' };
   expect(await search()).toEqual({ ok: true, rows: [] });
   await app.quit();

@@ -66,10 +66,12 @@ test.each([
       bench.start({ publishUrl: `rtmp://127.0.0.1:${sink.port}/irl/A`, goesOn, audioSplit, isGoLive: () => isLive });
     const records = async ({ ws }: Awaited<ReturnType<typeof start>>, isOn: boolean) => {
       const isRecording = async () => (await call(ws, 'GetRecordStatus')).outputActive;
-      await eventually(async () => expect(await isRecording()).toBe(isOn));
-      // OBS may still be about to begin or end a recording by itself.
-      await sleep(1000);
-      expect(await isRecording()).toBe(isOn);
+      await eventually(async () => {
+        expect(await isRecording()).toBe(isOn);
+        // OBS may still be about to begin or end a recording by itself.
+        await sleep(1000);
+        expect(await isRecording()).toBe(isOn);
+      });
     };
     const crash = async ({ obs, stop }: Awaited<ReturnType<typeof start>>) => {
       obs.kill('SIGKILL');
