@@ -68,12 +68,22 @@ export function followRecording(
   recording: Recording = { ...NO_RECORDING },
 ): () => void {
   let stream: unknown;
+  let record: unknown;
   let isWithStream = false;
   return onEvent(({ eventType, eventData: { outputState } }) => {
-    if (eventType === 'StreamStateChanged') stream = outputState;
-    if (eventType !== 'RecordStateChanged') return;
+    if (eventType === 'StreamStateChanged') {
+      stream = outputState;
+      isWithStream ||= record === STOPPING && stream === STOPPING;
+    }
+    // OBS sends its events from several threads, so that one can overtake another.
+    const isOvertaken = outputState === STARTING && record === STARTED;
+    if (eventType !== 'RecordStateChanged' || isOvertaken) return;
+    if (outputState === STARTING || (outputState === STARTED && record !== STARTING))
+      isWithStream = stream === STARTING;
     // OBS also ends a recording with its stream, which the app may only be starting anew.
-    if (outputState === STARTING || outputState === STOPPING) isWithStream = stream === outputState;
+    if (outputState === STOPPING) isWithStream = stream === STOPPING;
+    record = outputState;
+    if (outputState === STARTING || outputState === STOPPING) return;
     if (outputState === STARTED && isWithStream) beganWithStream();
     else if (!isWithStream) recording.isRunning = outputState === STARTED || outputState === RESUMED;
   });
