@@ -59,6 +59,11 @@ test('each platform can get a mix of the sound of its own, and a changed mix is 
     { timeoutMs: 20_000 },
   );
 
+  const sentMs = async () => Number((await call(studio.ws, 'GetRecordStatus')).outputDuration);
+  const beforeGoLive = await sentMs();
+  await studio.reapplyAudioMatrix(undefined, audioMatrix, { goLive: true });
+  expect(await sentMs()).toBeGreaterThan(beforeGoLive);
+
   const fewer = routing({ Mic: 0b11, Music: 0b1 }, 0b11);
   await studio.reapplyAudioMatrix(undefined, fewer);
   await hasTracks(3);
