@@ -60,7 +60,7 @@ export class Notices {
   /** When viewers last may have seen nothing of the streamer. */
   #perhapsUnseenAt = steadyNow();
   /** When a notification last said that nobody sees the streamer. */
-  #toldAt = 0;
+  #toldAt = -1;
   /** Such a notification that came while viewers saw the streamer. It is false unless that ended at the same moment. */
   #doubtful: { readonly body: string; readonly at: number } | undefined;
   /** Since then, such a notification holds true, because viewers haven't seen the streamer. */
@@ -110,7 +110,7 @@ export class Notices {
     const { body, at = now } = this.#doubtful ?? {};
     if (this.#perhapsUnseenAt >= at) this.#doubtful = undefined;
     else if (now - at > NOTICED_MS) this.#wrong ??= `viewers see the streamer, who is told: ${body}`;
-    const hasHeard = this.#isRefused || this.#toldAt > Math.max(this.#unseenSince, this.soFar.beganAt);
+    const hasHeard = this.#isRefused || this.#toldAt >= Math.max(this.#unseenSince, this.soFar.beganAt);
     const isAsking = this.soFar.wantsToBeSeen === true && this.hearing.isPictureHere();
     const isSilenceWrong = isSeen === false && isAsking && !hasHeard;
     if (hasSlept || !isSilenceWrong) this.#fineAt = now;
