@@ -149,10 +149,8 @@ export class Streamer {
     const isOffered = shadow?.state === 'live' || isGoLiveOrdered;
     const isForNext = this.#isHandedOver && !this.isAsked;
     if (!isOffered || isForNext) return false;
-    // If the media process has just died, the app may not have heard of a new stream.
-    const isObsUnheard = this.stage.obs.isStreaming && !shadow?.obsStream;
     return this.#inAnyApp(({ ask }) => {
-      this.soFar.happens(isObsUnheard ? 'Stop while the app knows of no broadcast' : 'Stop');
+      this.soFar.happens('Stop');
       if (where === 'in the tray') ask('streaming.stopFanOut', undefined);
       else ask('golive.stop', where === 'of the relay' ? { mode: 'cloud' } : {});
     });

@@ -239,11 +239,7 @@ export class StudioJudge {
 
   /** A Stop also cancels an earlier Go Live from the phone. */
   stop(): void {
-    const { obs } = this.stage;
-    const { phase, obsStream } = this.app?.streaming.shadow ?? {};
-    // If the media process has just died, the app may not have heard of a new stream.
-    const isObsUnheard = obs.isStreaming && !obsStream;
-    const isKnown = (obs.feed !== undefined || phase !== 'none') && !isObsUnheard;
+    const isKnown = this.stage.obs.feed !== undefined || this.app?.streaming.shadow.phase !== 'none';
     this.#end(isKnown ? 'Stop' : 'Stop while the app knows of no broadcast');
     this.picture.stopped();
   }

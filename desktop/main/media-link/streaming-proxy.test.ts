@@ -139,6 +139,18 @@ test("a new media process gets the stream of the streamer's OBS, which has been 
   expect(toldTo(attach()).obsStream).toEqual({ word: 'covered', lostAt: expect.any(Number) as number });
 });
 
+test('a Stop after a crash is also meant for an OBS of which only the last word of the dead media process tells', () => {
+  const { streaming, attach } = createProxy();
+  const { tells } = attach();
+  streaming.detach();
+  tells('progress', { obsStream: { word: 'started', lostAt: null } });
+  streaming.stopFanOutOnly();
+  expect([streaming.streamerObs, streaming.isObsSending]).toEqual(['off air', false]);
+  expect(toldTo(attach())).toMatchObject({ obsStream: { word: 'started' }, orders: [STOP] });
+  tells('progress', { obsStream: null });
+  expect(streaming.streamerObs).toBe('off air');
+});
+
 test('a stopped broadcast whose delay still plays out counts as on air, but not as broadcasting, until the next Go Live', () => {
   const { streaming, attach } = createProxy();
   const { tells } = attach();
