@@ -46,6 +46,8 @@ export interface IrlSessionOptions extends Pick<
   readonly slots?: readonly string[];
   /** Whether the program may show this source now. */
   readonly mayShow?: (slot: string) => boolean;
+  /** For a source whose picture alone doesn't prove that the source works: when it was last known to. */
+  readonly heardAt?: (slot: string) => number;
   readonly onSwitch?: (event: SwitchEvent) => void;
   /** The program has changed to this source, at a key frame. */
   readonly onCommit?: (slot: string) => void;
@@ -184,7 +186,7 @@ export class IrlSession {
 
   /** Also true if the picture has another size than the program. */
   hasPicture(slot: string): boolean {
-    return isHealthy(this.#slots.get(slot)?.pictureSample, this.#now());
+    return isHealthy(this.#sampleOf(slot), this.#now());
   }
 
   /** Whether the source has ended on purpose, and hasn't begun again. */
@@ -319,10 +321,13 @@ export class IrlSession {
   #tick(): void {
     const now = this.#now();
     this.#policy.active = this.switcher.active;
-    const { pendingSwitchTo, active, reason } = this.#policy.evaluate(now, this.#samples());
+    const samples = this.#samples();
+    const { pendingSwitchTo, active, reason } = this.#policy.evaluate(now, samples);
     // Before the first source is on air, `SourcePolicy` names its choice in `active` and not in `pendingSwitchTo`.
     const target = pendingSwitchTo ?? (this.switcher.active === undefined ? active : undefined);
-    if (target !== undefined) this.#goTo(target, reason, now);
+    // A source that has just come back needs a moment until it counts as live. The card would only flash up.
+    const isBack = target === FALLBACK && isHealthy(samples[this.switcher.active ?? ''], now);
+    if (target !== undefined && !isBack) this.#goTo(target, reason, now);
     this.#endLateSwitch(now);
     this.#updatePumps();
   }
@@ -330,11 +335,17 @@ export class IrlSession {
   /** A source that can't go on air counts as gone. */
   #samples(): Record<string, HealthSample | undefined> {
     const samples: Record<string, HealthSample | undefined> = {};
-    for (const [slot, { pictureSample }] of this.#slots) {
+    for (const slot of this.#slots.keys()) {
       const mayShow = slot === this.switcher.active || this.#options.mayShow?.(slot) !== false;
-      samples[slot] = mayShow && !this.switcher.isShutOut(slot) ? pictureSample : undefined;
+      samples[slot] = mayShow && !this.switcher.isShutOut(slot) ? this.#sampleOf(slot) : undefined;
     }
     return samples;
+  }
+
+  #sampleOf(slot: string): HealthSample | undefined {
+    const sample = this.#slots.get(slot)?.pictureSample;
+    const heardAt = this.#options.heardAt?.(slot) ?? Infinity;
+    return sample && { ...sample, lastTagAt: Math.min(sample.lastTagAt, heardAt) };
   }
 
   /**

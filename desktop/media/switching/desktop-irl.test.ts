@@ -152,6 +152,32 @@ test('a phone that has left since the last broadcast is not missed in the next b
   expect(host.activeSource()).toBe('A');
 });
 
+test.each<[string, (host: DesktopIrl) => void]>([
+  ['a new Go Live begins without it', (host) => host.goLiveOrdered(true)],
+  ['the studio shows something else', (host) => host.setPhoneAlone(false)],
+])('with the card turned off, a lost phone does not end the broadcast if %s at the last moment', (_, act) => {
+  const { host, told, play } = createHost(true);
+  host.setReconnectCardConfig(false, 10);
+  host.onRolePublish('composite', 'A', 'content');
+  host.onRolePublish('phone', 'A', 'health');
+  play(['phone', 'composite'], 2);
+  host.onRoleDone('phone', 'A');
+  play('composite', 4.8);
+  act(host);
+  play('composite', 10);
+  expect(told).toEqual(['A cold_start', 'commit A']);
+});
+
+test('with the card turned off, a source that is back at the last moment goes on', () => {
+  const { host, told, play } = createHost(true);
+  host.setReconnectCardConfig(false, 10);
+  host.onRolePublish('composite', 'A', 'content');
+  play('composite', 2);
+  vi.advanceTimersByTime(4600);
+  play('composite', 10);
+  expect(told).toEqual(['A cold_start', 'commit A']);
+});
+
 test('after a studio was stopped, the next studio may have another size', () => {
   const { host, studio, told, play } = createHost(true, { old: videoHeader(640, 360), new: videoHeader(480, 360) });
   host.onRolePublish('old', 'A', 'content');

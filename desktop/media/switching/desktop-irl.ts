@@ -168,6 +168,7 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
       now: steadyNow,
       repeat,
       mayShow: options.mayShow,
+      heardAt: (slot) => (slot === 'A' && options.studioMode() ? this.#phoneJudge.heardAt : Infinity),
       onCommit: (slot) => {
         this.#grace.end();
         options.onCommit(slot);
@@ -193,19 +194,9 @@ export class DesktopIrl implements SwitcherHost, DelayHost {
     return publish.tap(({ kind, payload, timestamp, isKeyframe }) => {
       if (kind === 'data') return;
       if (channel === 'health') this.#phoneJudge.hear(steadyNow());
-      if (this.#isJudgedByPhone(role) === (channel === 'health')) {
-        if (kind === 'video') session.recordHealthVideo(role, payload.length, isKeyframe);
-        else session.recordHealthAudio(role, payload.length);
-      }
-      if (channel === 'health') return;
-      if (kind === 'video') session.feedContentVideo(role, payload, timestamp);
-      else session.feedContentAudio(role, payload, timestamp);
+      else if (kind === 'video') session.onVideo(role, payload, timestamp, isKeyframe);
+      else session.onAudio(role, payload, timestamp);
     });
-  }
-
-  /** Whether the phone's own stream tells if this source works, and not the source's picture. */
-  #isJudgedByPhone(role: string): boolean {
-    return role === 'A' && this.#phoneJudge.decides && this.options.studioMode();
   }
 
   async #fitCard(session: IrlSession, canvas: CompositeCanvas): Promise<void> {

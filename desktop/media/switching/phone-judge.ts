@@ -21,6 +21,11 @@ export class PhoneJudge {
     return this.#isExpected && this.#isAlone;
   }
 
+  /** When source A was last known to work, as far as the phone tells. */
+  get heardAt(): number {
+    return this.decides ? this.#heardAt : Infinity;
+  }
+
   /** Called for all data of the phone's own stream. */
   hear(now: number): void {
     if (this.#isSilent(now)) this.#countsFrom = Math.max(this.#countsFrom, now + STEADY_MS);
