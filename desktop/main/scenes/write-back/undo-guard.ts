@@ -28,11 +28,12 @@ export function createUndoGuard() {
     whatToRepeat(sceneName: string, before: ShownScene, now: ShownScene): readonly Repeat[] {
       const wasVisible = visibilities([...before.takenOut.values(), ...before.scene.sources]);
       const isVisible = visibilities(now.scene.sources);
-      const isDeleted = (inputName: string, sourceId?: string) =>
-        !wasVisible.has(sourceId) && before.takenOut.has(inputName) && !before.takenOut.get(inputName);
+      const wasThere = new Set([...before.items.values()].map(({ inputName }) => inputName));
+      const isDeleted = (inputName: string) =>
+        !wasThere.has(inputName) && before.takenOut.has(inputName) && !before.takenOut.get(inputName);
       return [...now.items].flatMap(([sceneItemId, { inputName, sourceId, isGrouped }]): readonly Repeat[] => {
         if (isGrouped || shownOnPurpose.has(keyOf(sceneName, sceneItemId))) return [];
-        if (isDeleted(inputName, sourceId)) return [['RemoveSceneItem', { sceneItemId }]];
+        if (isDeleted(inputName)) return [['RemoveSceneItem', { sceneItemId }]];
         const isNewlyShown = isVisible.get(sourceId) === true && wasVisible.get(sourceId) === false;
         return isNewlyShown ? [['SetSceneItemEnabled', { sceneItemId, sceneItemEnabled: false }]] : [];
       });
