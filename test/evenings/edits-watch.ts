@@ -155,14 +155,19 @@ export class EditsWatch {
     this.wishes.forget(...fields.map((field) => `${id} ${tag} ${field}`));
   }
 
-  /** The app creates the deleted scene again, but without the settings that only OBS had. */
   sceneIsDeleted(id: number): void {
     const obs = this.stage.obs();
     if (obs) this.#inputsOfDeleted.set(id, new Set(allItemsOf(obs, id).map(({ input }) => obs.inputs.get(input))));
     this.wishes.loseSight(`${id} `);
-    const ofScene = this.wishes.keys.filter((key) => key.startsWith(`${id} `) && isInObsAlone(key));
+    this.sceneIsGone(id);
     // The streamer may just have chosen the deleted scene on the phone, but OBS can't show it now.
-    this.wishes.forget('program', RESOLUTION, IS_HEARD, ...ofScene);
+    this.wishes.forget('program');
+  }
+
+  /** The app creates the scene again, but without the settings that only OBS had. */
+  sceneIsGone(id: number): void {
+    const ofScene = this.wishes.keys.filter((key) => key.startsWith(`${id} `) && isInObsAlone(key));
+    this.wishes.forget(RESOLUTION, IS_HEARD, ...ofScene);
   }
 
   /**

@@ -119,7 +119,10 @@ export function upheavalsInObs(world: EditsWorld): Events {
       const undo = obs.removeScene(sceneName);
       let isShownAgain = false;
       obs.client.onEvent(({ eventType, eventData }) => {
-        isShownAgain ||= eventType === 'CurrentProgramSceneChanged' && eventData.sceneName === sceneName;
+        if (eventData.sceneName !== sceneName) return;
+        isShownAgain ||= eventType === 'CurrentProgramSceneChanged';
+        // When the streamer returns to OBS's window, the app removes the scene that it has built again meanwhile.
+        if (eventType === 'SceneRemoved' && obs.collection === HOME) watch.sceneIsGone(id);
       });
       undos.splice(0, undos.length, () => {
         // The app had to build the scene again to show it. It can't keep OBS from crashing at an undo after that.

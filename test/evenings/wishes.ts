@@ -1,4 +1,5 @@
 /** Remembers the value that the streamer last gave each setting of a scene, and which other values are correct. */
+import { recordOf } from '#shared/outside-data.ts';
 import type { Scene } from '#shared/scene-schema/scene.ts';
 
 export type Device = 'OBS' | 'page' | 'phone';
@@ -144,8 +145,12 @@ function unseenMs(key: string): number {
   return key.endsWith(' visible') ? UNSEEN_TOGGLE_MS : UNSEEN_MS;
 }
 
-/** The tag of a source: a word in its settings by which a test recognises it at the service and in OBS. */
-export const tagOf = (thing: unknown) => /tag-\w+/.exec(JSON.stringify(thing) ?? '')?.[0] ?? '';
+/**
+ * The tag of a source: a word in its settings by which a test recognises it at the service and in OBS. The phone as a
+ * camera has no settings at the service.
+ */
+export const tagOf = (thing: unknown) =>
+  recordOf(thing).type === 'camera' ? 'tag-cam' : (/tag-\w+/.exec(JSON.stringify(thing) ?? '')?.[0] ?? '');
 
 /** There are several if the streamer has pasted a copy. */
 export const sourcesOf = ({ sources }: Scene, tag: string) => sources.filter((source) => tagOf(source) === tag);
