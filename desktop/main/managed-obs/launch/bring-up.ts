@@ -6,7 +6,7 @@ import type { ObsSceneOp } from '#shared/obs-import/obs-scene-op.ts';
 import { filledText, isRecord, listOf } from '#shared/outside-data.ts';
 import { profileParameter } from '#shared/streaming/multitrack-source.ts';
 import { type ObsClient, type ObsData, ObsRefusal, unlessRefused } from '../connection/obs-client.ts';
-import { awaitObsReady, call, callWithRetry, obsCanvas } from '../connection/requests.ts';
+import { type Ask, awaitObsReady, call, callWithRetry, obsCanvas } from '../connection/requests.ts';
 import type { LastShow, ReadyShow } from '../live/last-show.ts';
 import type { TurnDownOptions } from '../live/put-away.ts';
 import { startStream, stopStream } from '../output/stream.ts';
@@ -16,7 +16,7 @@ import { clearSeedMarker } from '../profile/local-scenes.ts';
 import { recordsStreams, type SoundWish } from '../profile/recording-settings.ts';
 import { itemsOf } from '../profile/sources-of-obs.ts';
 import { buildScene, isUnknownKind, type ItemIds } from '../scene-build/build-scene.ts';
-import { withCameraInObs } from '../scene-build/cameras.ts';
+import { itemsInObs, withCameraInObs } from '../scene-build/cameras.ts';
 import { compileForObs, formerInputNames, type SceneCompiler } from '../scene-build/compile-for-obs.ts';
 import type { HangRecovery } from '../scene-build/hang-recovery.ts';
 import { FITTED, lacksItsBox, readSceneItems } from '../scene-build/scene-items.ts';
@@ -187,7 +187,8 @@ async function buildScenes(launch: BringUp): Promise<StudioScenes> {
 async function buildOne(launch: BringUp, row: SceneLike): Promise<ItemIds> {
   const { obs, budget, hangs, until } = launch;
   const { timeoutMs, retries } = budget;
-  const chooseCamera = () => withCameraInObs(row, (type, data) => call(obs, type, data, timeoutMs));
+  const ask: Ask = (type, data) => call(obs, type, data, timeoutMs);
+  const chooseCamera = async () => withCameraInObs(row, await itemsInObs(row, ask), ask);
   const named = await callWithRetry(chooseCamera, { retries, until });
   const scene = compileForObs(named, await obsCanvas(obs), launch);
   const attempt = async <Answer>(op: ObsSceneOp, step: () => Promise<Answer>): Promise<Answer> => {

@@ -5,7 +5,7 @@
 import type { OwnProgram } from '#platform/shell/shell.ts';
 import { errorText } from '#shared/error-text.ts';
 import type { ObsClient } from '../connection/obs-client.ts';
-import { awaitObsReady, call, callWithRetry, obsCanvas } from '../connection/requests.ts';
+import { type Ask, awaitObsReady, call, callWithRetry, obsCanvas } from '../connection/requests.ts';
 import { obsExePath } from '../install/install.ts';
 import { ensureInstanceMirror } from '../install/instance-mirror.ts';
 import { followRecording, stopRecording } from '../output/recording.ts';
@@ -13,7 +13,7 @@ import { startStream } from '../output/stream.ts';
 import { maskObsLogs } from '../profile/obs-logs.ts';
 import { resetSceneCollection } from '../profile/scene-collection.ts';
 import { buildScene, isUnknownKind } from '../scene-build/build-scene.ts';
-import { withCameraInObs } from '../scene-build/cameras.ts';
+import { itemsInObs, withCameraInObs } from '../scene-build/cameras.ts';
 import { compileForObs, NO_HANGS, type SceneCompiler } from '../scene-build/compile-for-obs.ts';
 import { hideObsWindowByPid } from '../window/obs-window.ts';
 import { connectWithRetry } from './connect.ts';
@@ -107,7 +107,8 @@ async function bringUpPortrait(obs: ObsClient, { plan, studioUrl, baseUrl }: Por
   );
   const names: string[] = [];
   for (const row of plan.scenes) {
-    const chooseCamera = () => withCameraInObs(row, (type, data) => call(obs, type, data, timeoutMs));
+    const ask: Ask = (type, data) => call(obs, type, data, timeoutMs);
+    const chooseCamera = async () => withCameraInObs(row, await itemsInObs(row, ask), ask);
     const named = await repeat('choice of the camera', chooseCamera);
     const scene = compileForObs(named, await obsCanvas(obs), { studioUrl, baseUrl, hangs: NO_HANGS });
     await buildScene(obs, scene, { timeoutMs, attempt: ({ op }, step) => repeat(`scene-preload op (${op})`, step) });

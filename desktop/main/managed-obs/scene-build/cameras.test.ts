@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { type ObsData, ObsRefusal } from '../connection/obs-client.ts';
 import type { SceneLike } from '../service-reads.ts';
-import { cameraInputName, withCameraInObs } from './cameras.ts';
+import { cameraInputName, itemsInObs, withCameraInObs } from './cameras.ts';
 
 const rowWith = (id: number, deviceId: string): SceneLike => {
   const camera = { id: 'cam', type: 'camera', deviceId, x: 0, y: 0, w: 1920, h: 1080, z: 0, visible: true } as const;
@@ -63,7 +63,8 @@ test.each<[what: string, wanted: string, found: Found, expected: string]>([
       return answer;
     };
     const untold = vertical === undefined ? [] : [rowWith(7, vertical)];
-    const { scene } = await withCameraInObs(rowWith(1, wanted), ask, untold);
+    const row = rowWith(1, wanted);
+    const { scene } = await withCameraInObs(row, await itemsInObs(row, ask), ask, untold);
     expect(cameraInputName(scene.sources[0])).toBe(expected);
   },
 );

@@ -11,7 +11,7 @@ import type { Ask } from '../connection/requests.ts';
 import { sceneNameForId } from '../scene-name.ts';
 import type { SceneLike } from '../service-reads.ts';
 import { isInOtherScenes } from './replace-input.ts';
-import { readSceneItems } from './scene-items.ts';
+import { readSceneItems, type SceneItem } from './scene-items.ts';
 
 /** The usual name. Only if the scenes have different cameras, the others are called `studio-cam-2` and so on. */
 export const STUDIO_CAMERA = 'studio-cam';
@@ -73,11 +73,20 @@ export function withCameraInput(row: SceneLike, inputName: string): SceneLike {
   return camera ? { ...row, scene: { ...row.scene, sources: named as Scene['sources'] } } : row;
 }
 
+/** None if OBS doesn't have the scene. */
+export const itemsInObs = async ({ id }: SceneLike, ask: Ask): Promise<readonly SceneItem[]> =>
+  (await ask('GetSceneItemList', { sceneName: sceneNameForId(id) }).then(readSceneItems, unlessRefused)) ?? [];
+
 /**
- * Chooses the input for a scene that the app is about to build in the running OBS. `untold` has the scenes that OBS's
- * remote control doesn't list, because they belong to the vertical picture.
+ * Chooses the input for a scene that the app is about to build in the running OBS, which has `items` there now. `untold`
+ * has the scenes that OBS's remote control doesn't list, because they belong to the vertical picture.
  */
-export async function withCameraInObs(row: SceneLike, ask: Ask, untold: readonly SceneLike[] = []): Promise<SceneLike> {
+export async function withCameraInObs(
+  row: SceneLike,
+  items: readonly SceneItem[],
+  ask: Ask,
+  untold: readonly SceneLike[] = [],
+): Promise<SceneLike> {
   const wanted = cameraOf(row);
   if (wanted === undefined) return row;
   const cameras = new Map<string, Camera>();
@@ -85,10 +94,9 @@ export async function withCameraInObs(row: SceneLike, ask: Ask, untold: readonly
     const input = isStudioCamera(inputName) && (await ask('GetInputSettings', { inputName }).catch(unlessRefused));
     if (input) cameras.set(inputName, cameraShownBy(input.inputKind, input.inputSettings));
   }
-  const sceneName = sceneNameForId(row.id);
-  const items = await ask('GetSceneItemList', { sceneName }).then(readSceneItems, unlessRefused);
-  const own = items?.find(({ inputName }) => isStudioCamera(inputName))?.inputName;
+  const own = items.find(({ inputName }) => isStudioCamera(inputName))?.inputName;
   const isNeeded = async (inputName: string) =>
-    untold.some((other) => cameraOf(other) === cameras.get(inputName)) || isInOtherScenes(inputName, sceneName, ask);
+    untold.some((other) => cameraOf(other) === cameras.get(inputName)) ||
+    isInOtherScenes(inputName, sceneNameForId(row.id), ask);
   return withCameraInput(row, await chooseCameraInput(wanted, { cameras, own, isNeeded }));
 }
