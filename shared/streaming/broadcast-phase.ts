@@ -14,3 +14,6 @@ export type BroadcastPhase =
 
 /** Whether viewers get anything, if only the card or the delayed rest of a stopped broadcast. */
 export const isOnAir = (phase: BroadcastPhase): boolean => ['on air', 'ended in OBS', 'playing out'].includes(phase);
+
+/** Whether the streamer has asked for the broadcast, and hasn't ended it. */
+export const isWanted = (phase: BroadcastPhase): boolean => phase === 'due' || phase === 'on air';

@@ -12,9 +12,14 @@ type Evening = Readonly<Record<number, string>>;
 
 test.each<[what: string, evening: Evening, told: string[]]>([
   ['once, in time', { 0: 'no platform' }, ['10: no platform']],
-  ['only what is still true', { 0: 'signing in', 5: 'signed out' }, ['15: signed out']],
+  ['as soon of a trouble whose cause has changed', { 0: 'signing in', 5: 'signed out' }, ['10: signed out']],
   ['nothing of a hiccup', { 0: 'signed out', 8: '' }, []],
   ['also the next reason', { 0: 'signed out', 20: 'no platform' }, ['10: signed out', '30: no platform']],
+  [
+    'once of a reason that is replaced for a moment',
+    { 0: 'signed out', 20: 'signing in', 24: 'signed out' },
+    ['10: signed out'],
+  ],
   ['again of another outage', { 0: 'no internet', 20: '', 45: 'no internet' }, ['10: no internet', '55: no internet']],
   [
     'once of a platform that takes a wrong key for some seconds again and again',
@@ -39,7 +44,7 @@ test.each<[what: string, evening: Evening, told: string[]]>([
     const now = evening[second];
     const isOver = now === 'over';
     const news = now && !isOver ? [{ title: '', text: now, afterSec: 10 }] : [];
-    if (now !== undefined) take({ _shadow: { phase: isOver ? 'none' : 'on air', news } } as unknown as StatusEvent);
+    if (now !== undefined) take({ _shadow: { phase: isOver ? 'ending' : 'on air', news } } as unknown as StatusEvent);
     vi.advanceTimersByTime(1000);
   }
   expect(told).toEqual(expected);

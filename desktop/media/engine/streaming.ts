@@ -23,7 +23,7 @@ import { FALLBACK } from '#shared/irl/source-policy.ts';
 import { desktopSwitcherMode, type SwitcherMode } from '#shared/irl/switcher-mode.ts';
 import { isCount } from '#shared/outside-data.ts';
 import type { CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
-import { isOnAir } from '#shared/streaming/broadcast-phase.ts';
+import { isOnAir, isWanted } from '#shared/streaming/broadcast-phase.ts';
 import { DEFAULT_CANVAS_ID } from '#shared/streaming/codec-caps.ts';
 import { splitRtmpUrl } from '../fan-out/dest-args.ts';
 import type { ProgramSource } from '../fan-out/send-plan.ts';
@@ -182,7 +182,7 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
   }
 
   broadcastIntent(): boolean {
-    return ['due', 'on air'].includes(this.broadcast.phase);
+    return isWanted(this.broadcast.phase);
   }
 
   streamerObsIsNew(): void {
