@@ -289,6 +289,7 @@ export class Watch {
   /** Whether this PC gets a picture that the app could send to viewers. */
   get isPictureHere(): boolean {
     const { obs, phone, studio, pc } = this.stage;
+    if (this.#isObsPlain) return obs.feed?.hasPicture === true;
     // The real studio makes way for the streamer's OBS, but the test's studio doesn't.
     if (studio.isStreaming) return studio.feed?.hasPicture === true && this.streamer.soFar.goLive !== 'none';
     // If a relay merges the sources, the phone sends only to the relay.
@@ -341,16 +342,20 @@ export class Watch {
     });
   }
 
+  /** Whether the streamer's OBS is on air without the switcher, so that viewers can see no other source. */
+  get #isObsPlain(): boolean {
+    return this.streamer.app?.streaming.shadow.activeStreamPath?.startsWith('/live/') === true;
+  }
+
   /** The streams that the app needs for each source that it may show now. Undefined if a stream isn't connected. */
   #needed(): Readonly<Record<string, readonly (Feed | undefined)[]>> {
     const { obs, phone, studio, service, isReachable, serverOf } = this.stage;
-    const { irlWanted: isPhoneWanted, activeStreamPath = null } = this.streamer.app?.streaming.shadow ?? {};
+    const { irlWanted: isPhoneWanted } = this.streamer.app?.streaming.shadow ?? {};
     const relay = recordOf(JSON.parse(service.answers.get(RELAY_STATUS) ?? '{}'));
     const isPodMissing = relay.pod === true && !(relay.hostname && isReachable('pod') && !serverOf('pod').isStuck);
     if (isPodMissing) return {};
     const needed = { OBS: [obs.feed] };
-    // The streamer's OBS is on air without the switcher, so viewers can see no other source.
-    if (activeStreamPath?.startsWith('/live/')) return needed;
+    if (this.#isObsPlain) return needed;
     // If the phone has been live while both the studio and the broadcast were running, the studio may show its picture.
     const isPhoneComposed = phone.seenAt > Math.max(studio.startedAt, this.streamer.beganAt);
     if (studio.isStreaming) return { ...needed, studio: isPhoneComposed ? [studio.feed, phone.feed] : [studio.feed] };
