@@ -43,6 +43,7 @@ function setUp() {
   const studio = {
     stopReasons: { latest: () => null, note: vi.fn(), noteTeardown: none, forget: none },
     isUp: () => false,
+    running: (): object | undefined => undefined,
     current: () => undefined,
     arm: vi.fn(async ({ goLive }: { goLive?: Word } = {}) => {
       goOnAir(goLive);
@@ -454,11 +455,13 @@ test('a relay that could not be turned off here still ends a broadcast when it i
 });
 
 test.each([
-  ['only once why no platform gets a Go Live', 'local', 'for all', ['no platform is turned on']],
-  ['nothing while a Go Live over the relay waits for OBS', 'cloud', 'none', []],
-])('a streamer hears %s', async (_what, mode, ordered, told) => {
+  ['only once why no platform gets a Go Live', 'local', 'for all', ['no platform is turned on'], false],
+  ['nothing while a Go Live over the relay waits for OBS', 'cloud', 'none', [], false],
+  ['nothing while the studio itself streams to Twitch', 'local', 'for all', [], true],
+])('a streamer hears %s', async (_what, mode, ordered, told, streamsToTwitch) => {
   const { studio, tellStreamer, report, press } = setUp();
-  Object.assign(studio, { current: () => ({}) });
+  const obs = { handle: { streamsToTwitch } };
+  Object.assign(studio, { current: () => obs, running: () => obs });
   await press('golive.start', { mode });
   report({ goLive: ordered, news: told.map((text) => ({ title: '', text, afterSec: 10 })) });
   await vi.advanceTimersByTimeAsync(60_000);

@@ -60,6 +60,7 @@ export interface GoLiveWorld {
     | 'isGoLiveWaiting'
     | 'endBroadcast'
     | 'isUp'
+    | 'running'
     | 'current'
     | 'turnOff'
     | 'follow'
@@ -125,7 +126,8 @@ export function createGoLive(world: GoLiveWorld) {
 
   const expectOnAir = createLateGoLive({
     latest: words.latest,
-    isAnswered: () => streaming.isOnAir || streaming.shadow.news.length > 0,
+    isAnswered: () =>
+      streaming.isOnAir || streaming.shadow.news.length > 0 || studio.running()?.handle.streamsToTwitch === true,
     isPictureDue: () => waysLive.isUnderWay() || (streaming.isGoLiveOrdered && studio.current() !== undefined),
     tellStreamer,
   });
