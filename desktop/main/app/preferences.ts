@@ -26,7 +26,7 @@ export interface Prefs {
   obsWebsocketSecret: string;
   /** An OBS that was killed hasn't saved which scene it showed. */
   sceneOnProgram: string | null;
-  /** The mute and filters of the webcam that a scene of the studio has lost last. */
+  /** The webcam that a scene of the studio has lost last, with its mute and filters, as OBS would save it. */
   lastWebcam: object | null;
   obsImportOffered: boolean;
   /** When the app last ran, in milliseconds since 1970. */

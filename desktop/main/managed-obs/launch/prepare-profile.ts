@@ -9,7 +9,7 @@ import { opensAnotherCollection } from '../profile/active-collection.ts';
 import { replaceLostEncoder } from '../profile/encoder.ts';
 import { profileRoot } from '../profile/files.ts';
 import { fitOwnScenes } from '../profile/fit-own-scenes.ts';
-import { NO_COLLECTION, readLastCollection } from '../profile/last-collection.ts';
+import { NO_COLLECTION, readLastCollection, withoutTracks } from '../profile/last-collection.ts';
 import { clearSeedMarker, ownScenes, reimportLocalObsScenes } from '../profile/local-scenes.ts';
 import { maskObsLogs } from '../profile/obs-logs.ts';
 import { disableOutputTimer } from '../profile/output-timer.ts';
@@ -17,6 +17,7 @@ import { ensureObsConfig, type PinnedProfile, type Pins } from '../profile/pins.
 import { fitBetween } from '../profile/scale-collection.ts';
 import { emptyAppCollection, writeSceneCollectionToDisk, type CollectionRequest } from '../profile/scene-collection.ts';
 import { openScenesOf } from '../profile/scenes-of-accounts.ts';
+import { findLostWebcam } from '../profile/saved-cameras.ts';
 import { writeTwitchEbProfile } from '../profile/twitch.ts';
 import { sanitizeVideo } from '../profile/video.ts';
 import { seedWebsocketConfig } from '../profile/websocket-seed.ts';
@@ -90,7 +91,9 @@ export async function prepareScenes(request: ScenesRequest): Promise<PreparedSce
   const readLast = async () => {
     const canvas = await openScenesOf(request.accountId, baseDir, { ...request.canvasBefore });
     if (!canvas) return NO_COLLECTION;
-    const last = readLastCollection(baseDir, fitBetween(canvas, { x: width, y: height }));
+    const fit = fitBetween(canvas, { x: width, y: height });
+    const { webcam } = lastShow.memory;
+    const last = { ...readLastCollection(baseDir, fit), webcam: webcam && withoutTracks(webcam) };
     // What the streamer has hidden in another scene collection doesn't concern the service's scenes.
     return opensAnotherCollection(baseDir) ? last : hiddenAsLeft(last, lastShow.putAway);
   };
@@ -98,6 +101,8 @@ export async function prepareScenes(request: ScenesRequest): Promise<PreparedSce
   if (sceneSource === 'model') clearSeedMarker(baseDir);
   const isAway = showStart.goesOn && sceneSource === 'model' && flags.diskLoad && opensAnotherCollection(baseDir);
   const isOnDisk = await putScenesOnDisk(sceneSource, { ...request, last, isAway });
+  const lostWebcam = findLostWebcam(serviceScenes, last.sources);
+  if (lostWebcam) lastShow.memory.webcam = lostWebcam;
   await disableOutputTimer(baseDir);
   const isOurs = sceneSource === 'model' && !isAway;
   const first = isOnDisk

@@ -61,7 +61,7 @@ test('a webcam in place of the phone is as muted as the other webcam', () => {
   const phone = { name: SECOND, id: 'ffmpeg_source', muted: false };
   const webcam = { name: CAM, id: 'dshow_input', muted: true };
   const last = new Map([showing(SECOND), phone, webcam].map((source) => [source.name, source]));
-  const next = { name: 'studio-cam-3', id: 'dshow_input' };
+  const next = { name: 'studio-cam-3', id: 'dshow_input', settings: {} };
   const collection = { sources: [showing(next.name)] } as unknown as Parameters<typeof cameraBefore>[1];
-  expect(cameraBefore(next, collection, last)).toMatchObject({ muted: true });
+  expect(cameraBefore(next, collection, { sources: last })).toMatchObject({ muted: true });
 });

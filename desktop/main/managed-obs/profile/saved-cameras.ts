@@ -1,7 +1,7 @@
 /** Finds for the camera of each scene the input that OBS has saved for it, with its volume, mute and filters. */
 import type { ObsCollection } from '#shared/obs-import/to-collection.ts';
 import { listOf, recordOf } from '#shared/outside-data.ts';
-import { isSameKind } from '../scene-build/build-scene.ts';
+import { isSameCamera, isSameKind } from '../scene-build/build-scene.ts';
 import {
   cameraOf,
   cameraShownBy,
@@ -13,6 +13,7 @@ import {
 import type { splitByCanvas } from '../scene-build/compile-for-obs.ts';
 import { sceneNameForId } from '../scene-name.ts';
 import type { SceneLike } from '../service-reads.ts';
+import type { LastCollection } from './last-collection.ts';
 import { isOwnScene, itemsOf, namesIn, type Saved, type SourcesOfObs } from './sources-of-obs.ts';
 
 type Canvases = ReturnType<typeof splitByCanvas>;
@@ -39,22 +40,31 @@ export async function withSavedCameras({ main, vertical }: Canvases, last: Last)
 }
 
 /**
- * A new webcam begins with the mute and the filters of the camera that its scene had before, or else of another webcam.
- * Undefined for all other sources.
+ * A new webcam begins with the mute and the filters of the webcam that its scene had before, or else with its own from
+ * before the phone took its place, or with those of another webcam. Undefined for all other sources.
  */
 export function cameraBefore(
-  { name, id }: Pick<ObsCollection['sources'][number], 'name' | 'id'>,
+  { name, id, settings }: Pick<ObsCollection['sources'][number], 'name' | 'id' | 'settings'>,
   { sources }: ObsCollection,
-  last: Last,
+  { sources: last, webcam: lost }: Pick<LastCollection, 'sources' | 'webcam'>,
 ): Saved | undefined {
   if (!isStudioCamera(name) || isPhone(id)) return undefined;
   const scenes = sources.filter((scene) => itemsOf(scene).some((item) => item.name === name));
   const inScenes = scenes.flatMap((scene) => namesIn(scene.name, last)).map((inputName) => last.get(inputName));
   const isWebcam = (source: Saved | undefined) => isStudioCamera(source?.name) && isSameKind(source?.id, id);
-  const before = [...inScenes, ...last.values()].find(isWebcam);
+  const isBack = lost !== undefined && isSameCamera(recordOf(lost.settings), settings);
+  const other = isBack ? undefined : [...last.values()].find(isWebcam);
+  const before = inScenes.find(isWebcam) ?? other ?? lost;
   if (!before) return undefined;
   const { settings: _settings, versioned_id: _kind, ...others } = withoutId(before);
   return { ...others, filters: listOf(before.filters).map(withoutId) };
+}
+
+/** A webcam that OBS has saved, but that none of the service's scenes shows any more. */
+export function findLostWebcam(serviceScenes: readonly SceneLike[], last: Last): Saved | undefined {
+  const wanted = new Set(serviceScenes.map(cameraOf));
+  const isLost = ({ id, settings }: Saved) => !isPhone(id) && !wanted.has(cameraShownBy(id, settings));
+  return [...last.values()].find((source) => isStudioCamera(source.name) && isLost(source));
 }
 
 /** OBS gives an id to each source and filter, which a copy must not have. */
