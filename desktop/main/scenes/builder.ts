@@ -141,7 +141,8 @@ export function createBuilder(world: BuilderWorld) {
     if (inObs.isAway()) void turnCopies();
   };
   /** Never fails. */
-  const catchUpOverlays = () => Promise.all(missed.all().map((overlay) => setOverlay(overlay).catch(logUndone)));
+  const catchUpOverlay = (overlay: Overlay) => setOverlay(overlay).catch(logUndone);
+  const catchUpOverlays = () => Promise.all(missed.all().map(catchUpOverlay));
   inObs.whenHome(() => {
     // Interrupted builds come first: the missing sources of a half-built scene would look deleted by the streamer.
     for (const build of unfinished.values()) void inObs.inTurn(build).catch(logHalfBuilt);
@@ -176,6 +177,7 @@ export function createBuilder(world: BuilderWorld) {
     /** For a scene that waits in the collection with the service's scenes, while OBS has another one open. */
     buildWhenHome: (row: SceneRow) => void savedAway.set(row.id, row),
     setOverlay,
+    catchUpOverlay,
     catchUpOverlays,
     turnCopies,
     build,

@@ -76,7 +76,8 @@ export function mergeEdits(inputs: MergeInputs): ShownScene {
   const isNew = (id: string) => !scene.sources.some((source) => source.id === id);
   const merged = withMarks({ ...scene, sources: restack(sources, { ids, isNew }) }, raw, inputs);
   const items = current.items.map(
-    (item) => [item.itemId, { inputName: item.sourceName, sourceId: idOf(item) }] as const,
+    (item) =>
+      [item.itemId, { ...shown.items.get(item.itemId), inputName: item.sourceName, sourceId: idOf(item) }] as const,
   );
   const namesOut = takenOut.map((source) => [seenName(source, shown) ?? '', source] as const);
   return {
