@@ -4,7 +4,7 @@ import { createStudioHandle, type SteeredStudio } from './studio-handle.ts';
 
 test('a scene that was deleted in OBS no longer counts as chosen after an attempt to show it', async () => {
   const request = vi.fn(async () => ({}));
-  const scenes = new Map([1, 2].map((id) => [id, { name: `VeskStream-${id}`, items: new Map() }]));
+  const scenes = new Map([1, 2].map((id) => [id, new Map()]));
   const studio = {
     program: {},
     sound: {},

@@ -2,10 +2,5 @@
 import type { SceneId } from '#protocol/bridge-records.ts';
 import type { ItemIds } from '../scene-build/build-scene.ts';
 
-export interface StudioScene {
-  readonly name: string;
-  readonly items: ItemIds;
-}
-
 /** In the order in which the scenes were built. The ids are as the service sent them: 7 and "7" are different keys. */
-export type StudioScenes = Map<SceneId, StudioScene>;
+export type StudioScenes = Map<SceneId, ItemIds>;
