@@ -76,6 +76,10 @@ export class EditsWatch {
     this.copies = new CopiesWatch(stage, this.wishes);
   }
 
+  get isJustUndone(): boolean {
+    return this.undoneAt > Date.now() - HEARD_MS;
+  }
+
   say(device: Device, key: string, value: Value): void {
     if (device === 'OBS' && this.#uncheckedInObs.has(key.slice(0, key.lastIndexOf(' ')))) {
       this.wishes.forget(key);
@@ -213,7 +217,7 @@ export class EditsWatch {
   group(id: number, tag: string, name: string): void {
     this.#lastGroupGoneAt.set(id, Infinity);
     // The app can't hide again what an undo has just shown if the streamer puts it into a group at once.
-    if (this.undoneAt > Date.now() - HEARD_MS) this.wishes.doubt(`${id} ${tag} visible`);
+    if (this.isJustUndone) this.wishes.doubt(`${id} ${tag} visible`);
     // The app may not have taken out yet what a page has just deleted, and leaves scenes with groups alone.
     const isJustDeleted = (key: string) =>
       key.startsWith(`${id} `) && key.endsWith(' there') && this.wishes.isSameMoment(key);
@@ -312,7 +316,7 @@ export class EditsWatch {
     if (!obs) this.#downAt = Date.now();
     if (obs?.collection === HOME) this.#checkGroups(obs);
     else if (obs) this.copies.check((id, tag) => withGrouped(obs, id, tag));
-    if (this.#downAt > Date.now() - PRESS_MS || this.undoneAt > Date.now() - HEARD_MS) return;
+    if (this.#downAt > Date.now() - PRESS_MS || this.isJustUndone) return;
     // If OBS opens another scene collection right after a change, the service learns of the change only after OBS has
     // returned to the app's collection.
     if (obs && obs.collection !== HOME) this.broughtBackAt = this.#awayAt = wishes.troubledAt = Date.now();

@@ -48,7 +48,8 @@ export function upheavalsInObs(world: EditsWorld): Events {
 
   return {
     'a deletion in OBS': withItem(({ obs, sceneName, id, item, tag }) => {
-      if (watch.isNearlyEmpty(id)) return false;
+      // OBS asks the streamer before it deletes a source. Meanwhile, the app hears of an undo just before.
+      if (watch.isNearlyEmpty(id) || watch.isJustUndone) return false;
       const wasThere = wishes.get(`${id} ${tag} there`)?.value !== false;
       if (tag === 'tag-cam') watch.doubtUnheard('deviceId');
       const undo = obs.remove(sceneName, item);
@@ -79,6 +80,7 @@ export function upheavalsInObs(world: EditsWorld): Events {
       return undo ? undo() : false;
     },
     'an undo of an earlier move in OBS': inScene((obs, id) => {
+      if (undos.length > 0) return false; // OBS undoes the latest change first.
       watch.undoneAt = Date.now();
       watch.doubtUnheard('visible');
       obs.restore(obsName(id));
