@@ -290,3 +290,15 @@ test('after an outage of the internet, the platforms are tried again as soon as 
   await vi.advanceTimersByTimeAsync(13_000);
   expect(receivers()).toHaveLength(2);
 });
+
+test('a platform that has failed gets a new chance in the next broadcast, before the streamer hears that it fails', async () => {
+  const { broadcast, running, begin } = createBroadcast();
+  await begin();
+  await vi.advanceTimersByTimeAsync(1000);
+  for (const ffmpeg of running) ffmpeg.end({ code: 1 });
+  expect(broadcast.fanOut.refusedBy).toEqual(['twitch', 'kick']);
+  broadcast.stopFanOutOnly();
+  broadcast.orderGoLive(true);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect([running.size, broadcast.fanOut.refusedBy]).toEqual([2, []]);
+});

@@ -203,6 +203,7 @@ export class FanOut {
   /** Until the next start, the app's windows still list the destinations, marked as "stopped". */
   stopAll(reason: string): void {
     this.#endAll(reason);
+    this.#senders.forgetFailures();
     this.#hasBegun = false;
     this.#failedTries = 0;
     this.#wanted = [];

@@ -55,6 +55,11 @@ export class Senders {
   /** The app's windows still list the destinations, marked as "stopped". */
   stopAll(): void {
     for (const record of this.#records) record.stop();
+  }
+
+  /** For the next broadcast: the streamer may have corrected the key of a destination that has failed in this one. */
+  forgetFailures(): void {
+    for (const record of this.#records) record.isFailing = false;
     this.#failing = [];
   }
 
