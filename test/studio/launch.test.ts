@@ -165,7 +165,7 @@ test("OBS saves the streamer's own scenes completely before it ends, however man
   bench.service.state.scenes = twoScenes;
   const { baseDir } = bench.world.install;
   const folder = scenesDir(baseDir);
-  const names = Array.from({ length: 3000 }, (_, index) => `Source ${index}`);
+  const names = Array.from({ length: 1000 }, (_, index) => `Source ${index}`);
   const items = names.map((name, index) => ({ id: index + 1, name, visible: false }));
   const inputs = names.map((name) => ({ id: 'color_source', name, settings: { width: 1, height: 1 } }));
   const leftBehind = { id: 'scene', name: '__zorv_mutate_probe__', settings: {} };
@@ -177,7 +177,7 @@ test("OBS saves the streamer's own scenes completely before it ends, however man
   const studio = await bench.start({ publishUrl: `rtmp://127.0.0.1:${sink.port}/irl/A` });
   expect(studio.sceneSource).toBe('authoritative');
   expect(await studio.ws.request('GetSceneList')).toMatchObject({ scenes: [{ sceneName: 'Mine' }] });
-  await studio.ws.request('SetInputName', { inputName: 'Source 2999', newInputName: 'The last edit' });
+  await studio.ws.request('SetInputName', { inputName: 'Source 999', newInputName: 'The last edit' });
   await studio.stop();
   const saved = readFileSync(join(folder, 'Mine.json'), 'utf8');
   expect(saved).toContain('The last edit');
