@@ -53,8 +53,8 @@ export default defineConfig({
           exclude: ['test/evenings/**'],
           globalSetup: 'test/support/build.ts',
           setupFiles: [setupFiles, 'test/support/spare-time.ts'],
-          // Without a graphics card, smooth scaling would take a quarter of OBS's time.
-          env: { LP_PERF: 'no_linear' },
+          // OBS draws only for test files that import test/obs/draw.ts, and without smooth scaling: there is no graphics card.
+          env: { LP_NO_RAST: '1', LP_PERF: 'no_linear' },
           // Far longer than any test needs, so that no test fails because the machine is busy.
           testTimeout: 180_000,
           hookTimeout: 180_000,

@@ -7,6 +7,7 @@ import { keepingObsOutput } from '../../desktop/main/streamer-obs/profile-ini.ts
 import { openStreamerObs } from '../../desktop/main/streamer-obs/testing/open-streamer-obs.ts';
 import { filesIn, layRoamingFolder } from '../../desktop/main/streamer-obs/testing/roaming-folder.ts';
 import { recordOf } from '#shared/outside-data.ts';
+import '../obs/draw.ts';
 import { launchObs } from '../obs/obs-process.ts';
 import { eventually } from '../support/eventually.ts';
 import { startMediaPlane } from '../support/media-plane.ts';

@@ -2,6 +2,7 @@
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
 import type { Sink } from '../../dev/sinks/sink.ts';
+import '../obs/draw.ts';
 
 const run = promisify(execFile);
 /** Each area of a frame counts as its average colour. */

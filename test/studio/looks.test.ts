@@ -1,6 +1,7 @@
 import { fileURLToPath } from 'node:url';
 import { expect, test, vi } from 'vitest';
 import { seededRandom } from '../../shared/testing/random.ts';
+import '../obs/draw.ts';
 import { native, sceneOf } from './scenes.ts';
 import { startScenes } from './start-scenes.ts';
 

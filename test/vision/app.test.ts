@@ -8,6 +8,7 @@ import { layWindows } from '../../dev/games/windows.ts';
 import { installObs } from '../../dev/obs/install.ts';
 import { startService } from '../../dev/service/service.ts';
 import { recordOf } from '#shared/outside-data.ts';
+import '../obs/draw.ts';
 import { sceneOf, text } from '../studio/scenes.ts';
 import { STUDIO_KEY } from '../studio/start-studio.ts';
 import { startApp } from '../support/app.ts';
