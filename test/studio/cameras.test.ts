@@ -103,22 +103,25 @@ test('a webcam that comes back is as muted as before, and has its filters, also 
     [true, 1],
   ];
   const webcam = camera('Face');
-  const steps: readonly (readonly [source: object, expected: unknown, isWhileOff?: true])[] = [
-    [phone, asNew],
-    [webcam, asBefore],
-    [native('mic', 'wasapi_input_capture'), asNew],
-    [webcam, asBefore],
-    [phone, asNew, true],
-    [webcam, asBefore],
-    [phone, asNew],
-    [webcam, asBefore, true],
+  const steps: readonly (readonly [name: SceneName, source: object, expected: unknown, isWhileOff?: true])[] = [
+    ['Game', phone, asNew],
+    ['Game', webcam, asBefore],
+    ['Game', native('mic', 'wasapi_input_capture'), asNew],
+    ['Game', webcam, asBefore],
+    ['Game', phone, asNew, true],
+    ['Game', webcam, asBefore],
+    ['Game', phone, asNew],
+    ['Game', webcam, asBefore, true],
+    ['Game', phone, asNew],
+    ['Desk', phone, asNew],
+    ['Game', webcam, asBefore],
   ];
-  for (const [source, expected, isWhileOff] of steps) {
+  for (const [name, source, expected, isWhileOff] of steps) {
     if (isWhileOff) await studio.stop();
-    writeScene(service.state, withGame('Game', source));
+    writeScene(service.state, withGame(name, source));
     if (isWhileOff) studio = await start();
-    else await studio.scenes.handlers['studio.applyScene']({ id: SCENES.Game, activate: false });
-    const { sceneItems } = await studio.ask('GetSceneItemList', { sceneName: 'VeskStream-1' });
+    else await studio.scenes.handlers['studio.applyScene']({ id: SCENES[name], activate: false });
+    const { sceneItems } = await studio.ask('GetSceneItemList', { sceneName: `VeskStream-${SCENES[name]}` });
     const { sourceName } = recordOf(listOf(sceneItems)[0]);
     const { inputMuted } = await studio.ask('GetInputMute', { inputName: sourceName });
     const { filters } = await studio.ask('GetSourceFilterList', { sourceName });

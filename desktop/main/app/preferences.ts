@@ -26,8 +26,10 @@ export interface Prefs {
   obsWebsocketSecret: string;
   /** An OBS that was killed hasn't saved which scene it showed. */
   sceneOnProgram: string | null;
-  /** The webcam that a scene of the studio has lost last, with its mute and filters, as OBS would save it. */
-  lastWebcam: object | null;
+  /** The webcams that scenes of the studio have lost, with their mutes and filters. */
+  lostWebcams: readonly object[];
+  /** Saved by earlier versions of the app in place of `lostWebcams`. */
+  lastWebcam: null;
   obsImportOffered: boolean;
   /** When the app last ran, in milliseconds since 1970. */
   ranAt: number;

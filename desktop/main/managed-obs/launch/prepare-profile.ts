@@ -22,6 +22,7 @@ import { writeTwitchEbProfile } from '../profile/twitch.ts';
 import { sanitizeVideo } from '../profile/video.ts';
 import { seedWebsocketConfig } from '../profile/websocket-seed.ts';
 import { formerInputNames, splitByCanvas } from '../scene-build/compile-for-obs.ts';
+import { withLost } from '../scene-build/lost-webcams.ts';
 import { sceneNameForId } from '../scene-name.ts';
 import type { SceneLike, ToldScenes } from '../service-reads.ts';
 import type { ObsStart } from './obs-program.ts';
@@ -92,8 +93,8 @@ export async function prepareScenes(request: ScenesRequest): Promise<PreparedSce
     const canvas = await openScenesOf(request.accountId, baseDir, { ...request.canvasBefore });
     if (!canvas) return NO_COLLECTION;
     const fit = fitBetween(canvas, { x: width, y: height });
-    const { webcam } = lastShow.memory;
-    const last = { ...readLastCollection(baseDir, fit), webcam: webcam && withoutTracks(webcam) };
+    const lostWebcams = lastShow.memory.lostWebcams?.map(withoutTracks);
+    const last = { ...readLastCollection(baseDir, fit), lostWebcams };
     // What the streamer has hidden in another scene collection doesn't concern the service's scenes.
     return opensAnotherCollection(baseDir) ? last : hiddenAsLeft(last, lastShow.putAway);
   };
@@ -101,8 +102,8 @@ export async function prepareScenes(request: ScenesRequest): Promise<PreparedSce
   if (sceneSource === 'model') clearSeedMarker(baseDir);
   const isAway = showStart.goesOn && sceneSource === 'model' && flags.diskLoad && opensAnotherCollection(baseDir);
   const isOnDisk = await putScenesOnDisk(sceneSource, { ...request, last, isAway });
-  const lostWebcam = findLostWebcam(serviceScenes, last.sources);
-  if (lostWebcam) lastShow.memory.webcam = lostWebcam;
+  const webcam = findLostWebcam(serviceScenes, last.sources);
+  if (webcam) lastShow.memory.lostWebcams = withLost(lastShow.memory.lostWebcams, webcam);
   await disableOutputTimer(baseDir);
   const isOurs = sceneSource === 'model' && !isAway;
   const first = isOnDisk

@@ -11,6 +11,7 @@ import { readJson } from '../../app/obs-files.ts';
 import { isSameCamera, isSameKind, isSamePage, withoutSize, withPageSettings } from '../scene-build/build-scene.ts';
 import { isStudioCamera } from '../scene-build/cameras.ts';
 import { formerInputNames, inputNames, type SceneCompiler } from '../scene-build/compile-for-obs.ts';
+import type { LostWebcams } from '../scene-build/lost-webcams.ts';
 import { type OldName, oldName, type OldNames } from '../scene-build/old-names.ts';
 import { alignmentInBox, isText } from '../scene-build/scene-items.ts';
 import { isManagedSceneName } from '../scene-name.ts';
@@ -25,8 +26,7 @@ export interface LastCollection {
   readonly sources: ReadonlyMap<unknown, Saved>;
   /** What belongs to no scene: global sound devices, transitions and the data of plugins. */
   readonly others: Saved;
-  /** The webcam that a scene has lost last. */
-  readonly webcam?: Saved | undefined;
+  readonly lostWebcams?: LostWebcams | undefined;
 }
 
 export const NO_COLLECTION: LastCollection = { sources: new Map(), others: {} };

@@ -46,15 +46,14 @@ export async function withSavedCameras({ main, vertical }: Canvases, last: Last)
 export function cameraBefore(
   { name, id, settings }: Pick<ObsCollection['sources'][number], 'name' | 'id' | 'settings'>,
   { sources }: ObsCollection,
-  { sources: last, webcam: lost }: Pick<LastCollection, 'sources' | 'webcam'>,
+  { sources: last, lostWebcams = [] }: Pick<LastCollection, 'sources' | 'lostWebcams'>,
 ): Saved | undefined {
   if (!isStudioCamera(name) || isPhone(id)) return undefined;
   const scenes = sources.filter((scene) => itemsOf(scene).some((item) => item.name === name));
   const inScenes = scenes.flatMap((scene) => namesIn(scene.name, last)).map((inputName) => last.get(inputName));
   const isWebcam = (source: Saved | undefined) => isStudioCamera(source?.name) && isSameKind(source?.id, id);
-  const isBack = lost !== undefined && isSameCamera(recordOf(lost.settings), settings);
-  const other = isBack ? undefined : [...last.values()].find(isWebcam);
-  const before = inScenes.find(isWebcam) ?? other ?? lost;
+  const back = lostWebcams.find((webcam) => isSameCamera(recordOf(webcam.settings), settings));
+  const before = inScenes.find(isWebcam) ?? back ?? [...last.values()].find(isWebcam) ?? lostWebcams[0];
   if (!before) return undefined;
   const { settings: _settings, versioned_id: _kind, ...others } = withoutId(before);
   return { ...others, filters: listOf(before.filters).map(withoutId) };
