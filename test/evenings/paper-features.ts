@@ -14,7 +14,7 @@ import { thisEvening } from './paper-launch.ts';
 import { END_PROBE, RELAY_STATUS } from './paper-service.ts';
 
 const { leftOut, nothing } = vi.hoisted(() => {
-  const nothing = () => {};
+  const nothing = () => undefined;
   const leftOut =
     (create: string, feature: object = {}) =>
     async (original: () => Promise<object>) => ({ ...(await original()), [create]: () => feature });
@@ -66,22 +66,24 @@ vi.mock('../../desktop/main/managed-obs/index.ts', async (original) => {
 vi.mock('../../desktop/main/studio/index.ts', async (original) => {
   const real = await original<typeof studio>();
   const { createStopReasons } = await import('../../desktop/main/studio/stop-reasons.ts');
-  const foundStudio = ({ media: { streaming } }: studio.StudioWorld) => ({
-    isUp: () => true,
-    arm({ goLive: word }: { goLive?: unknown } = {}) {
-      if (word) streaming.setBroadcastIntent(true);
-      return Promise.resolve({ ok: true, already: true });
-    },
-    isGoLiveWaiting: () => false,
-    goLiveWithout: () => Promise.resolve(streaming.setBroadcastIntent(true)),
-    turnOff: () => Promise.resolve({ ok: true }),
-    endBroadcast: nothing,
-    endedBySwitcher: nothing,
-    follow: nothing,
-    sourceChanged: nothing,
-    current: nothing,
-    stopReasons: createStopReasons(),
-  });
+  const foundStudio = ({ media: { streaming } }: studio.StudioWorld) =>
+    ({
+      isUp: () => true,
+      arm({ goLive: word }: { goLive?: unknown } = {}) {
+        if (word) streaming.setBroadcastIntent(true);
+        return Promise.resolve({ ok: true, already: true });
+      },
+      isGoLiveWaiting: () => false,
+      goLiveWithout: () => Promise.resolve(streaming.setBroadcastIntent(true)),
+      turnOff: () => Promise.resolve({ ok: true }),
+      endBroadcast: nothing,
+      endedBySwitcher: nothing,
+      follow: nothing,
+      sourceChanged: nothing,
+      current: nothing,
+      running: nothing,
+      stopReasons: createStopReasons(),
+    }) satisfies goLive.GoLiveWorld['studio'] & Pick<studio.Studio, 'sourceChanged'>;
   return {
     ...real,
     createStudio: (world: studio.StudioWorld) => (thisEvening.studio ? real.createStudio(world) : foundStudio(world)),
