@@ -11,43 +11,56 @@ const OVER_MS = 20_000;
 const LASTING_MS = 90_000;
 
 /**
- * News with the same title is one trouble, and the text is its cause. A trouble that lasts for a while is told with the
- * cause that is known by then, and each further cause once. It is told again only after it has been over.
+ * News with the same title is one trouble, and the text is its cause. Tells each trouble that lasts for a while, with the
+ * cause that is known by then, and later each other cause. The same is told again only after it has been over.
  */
 export function createNotices(tellStreamer: TellStreamer): (status: StatusEvent) => void {
   let present: readonly StreamerNews[] = [];
-  /** By title: the troubles that are about to be told. */
-  const waiting = new Map<string, NodeJS.Timeout>();
+  /** By title: when to tell the trouble. */
+  const planned = new Map<string, { readonly at: number; readonly timer: NodeJS.Timeout }>();
   /** By text: until when a cause needn't be told again at once. */
   const told = new Map<string, number>();
-  const isNewStage = createNews<boolean>();
   const isTold = (text: string) => steadyNow() < (told.get(text) ?? 0);
+  const isNewStage = createNews<boolean>();
 
   const tell = (title: string) => {
-    waiting.delete(title);
+    planned.delete(title);
     const { text: body = '' } = present.find((each) => each.title === title) ?? {};
     const isNew = !isTold(body);
     told.set(body, Infinity);
     if (isNew) tellStreamer({ title, body });
   };
 
+  /** Each cause can only bring the notification forward. */
+  const plan = (title: string, inMs: number) => {
+    const at = steadyNow() + inMs;
+    const before = planned.get(title);
+    if (before && before.at <= at) return;
+    clearTimeout(before?.timer);
+    planned.set(title, { at, timer: setTimeout(tell, inMs, title).unref() });
+  };
+
+  const take = (news: readonly StreamerNews[]) => {
+    const before = present;
+    present = news;
+    for (const { title, text } of before) {
+      if (told.has(text) && !news.some((each) => each.text === text)) told.set(text, steadyNow() + OVER_MS);
+      if (news.some((each) => each.title === title)) continue;
+      clearTimeout(planned.get(title)?.timer);
+      planned.delete(title);
+    }
+    for (const { title, text, afterSec } of news) {
+      if (before.some((each) => each.text === text)) continue;
+      plan(title, isTold(text) ? LASTING_MS : afterSec * 1000);
+    }
+  };
+
   return ({ _shadow: { phase, news } }) => {
     // Each broadcast has its own news, and so has the time after it.
-    if (isNewStage(isWanted(phase))) told.clear();
-    for (const { title, text } of present) {
-      if (news.some((each) => each.text === text)) continue;
-      const wasTold = told.has(text);
-      if (wasTold) told.set(text, steadyNow() + OVER_MS);
-      // Otherwise the trouble goes on with another cause, and the streamer has yet to hear of it.
-      if (!wasTold && news.some((each) => each.title === title)) continue;
-      clearTimeout(waiting.get(title));
-      waiting.delete(title);
+    if (isNewStage(isWanted(phase))) {
+      take([]);
+      told.clear();
     }
-    present = news;
-    for (const { title, text, afterSec } of news) {
-      if (waiting.has(title) || told.get(text) === Infinity) continue;
-      const waitMs = isTold(text) ? LASTING_MS : afterSec * 1000;
-      waiting.set(title, setTimeout(tell, waitMs, title).unref());
-    }
+    take(news);
   };
 }

@@ -8,6 +8,7 @@ const SEEN: Situation = {
   trouble: null,
   refusedBy: [],
   isRefusedByAll: false,
+  isTaken: true,
   isLate: false,
   isCardSeen: false,
 };
@@ -18,6 +19,11 @@ test.each<[situation: string, facts: Partial<Situation>, ...told: RegExp[]]>([
   ['viewers see the broadcast', {}],
   ['one platform refuses its key', { refusedBy: ['Twitch'] }, /^Nobody sees you on Twitch: .*stream key/],
   ['all platforms refuse the key', { refusedBy: ['Twitch'], isRefusedByAll: true }, /^Nobody sees you: No platform/],
+  [
+    'one platform refuses its key, and the other has yet to take the program',
+    { refusedBy: ['Twitch'], isTaken: false },
+    /^Nobody sees you: No platform gets/,
+  ],
   ['the upload is too slow', { isLate: true }, /^Your viewers see you late: .*Lower your bitrate/],
   ['the cloud studio has gone during the broadcast', { trouble: 'not ready' }, /not ready/],
   ['viewers see the card, because OBS has crashed', { isCardSeen: true }, /No picture/],

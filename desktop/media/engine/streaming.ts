@@ -34,7 +34,7 @@ import { ObsCodec } from './obs-codec.ts';
 import { watchForSpeedTest } from './obs-speed-test.ts';
 import type { Parts } from './parts.ts';
 import { destinationRow, progressTotals, withoutKeys } from './snapshot.ts';
-import { hiddenObsBecause, newsFor, type Situation } from './streamer-news.ts';
+import { hiddenObsBecause, newsFor, NOT_TAKEN, type Situation } from './streamer-news.ts';
 
 /** Some news comes with time alone, such as a delay that fills up, so the app looks for news and waits for no call. */
 const LOOK_MS = 500;
@@ -338,6 +338,8 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
     const { fanOut, permit, phase, playsOutSince, shownSource, programPath, isGoLiveForObs } = this.broadcast;
     const situation = this.#situation();
     const news = newsFor(situation);
+    // Each broadcast begins without having reached a platform, which is no error.
+    const trouble = news.find(({ text }) => text !== NOT_TAKEN)?.text;
     const effectiveState: EngineState = !this.#server ? 'stopped' : isOnAir(phase) ? 'live' : 'listening';
     const isEnding = phase === 'ending';
     return {
@@ -349,7 +351,7 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
       destinations: fanOut.records.map(destinationRow),
       skippedDestinations: fanOut.skipped,
       lastError:
-        news[0]?.text ?? this.#ingestTrouble ?? fanOut.trouble ?? renditions.trouble ?? relay.trouble ?? delay.trouble,
+        trouble ?? this.#ingestTrouble ?? fanOut.trouble ?? renditions.trouble ?? relay.trouble ?? delay.trouble,
       lastProgress: progressTotals(fanOut.records, Date.now()),
       delay: unlessItFails(() => delay.delayState()),
       delayDrain: unlessItFails(() =>
@@ -392,6 +394,8 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
       trouble: (phase === 'due' ? this.#ingestTrouble : null) ?? fanOut.trouble,
       refusedBy: fanOut.refusedBy,
       isRefusedByAll: isObsRefused || fanOut.isRefusedByAll,
+      // A delay may have to make its card first, which takes long.
+      isTaken: fanOut.isTaken || this.#parts.delay.targetSec > 0,
       isLate: fanOut.isLate,
       // Viewers first see what the delay still holds, in which a short gap leaves no trace.
       isCardSeen: shownSource === FALLBACK && delayPhase !== PHASE.LIVE && delayPhase !== PHASE.DRAINING,
