@@ -51,6 +51,7 @@ export function upheavalsInObs(world: EditsWorld): Events {
       // OBS asks the streamer before it deletes a source. Meanwhile, the app hears of an undo just before.
       if (watch.isNearlyEmpty(id) || watch.isJustUndone) return false;
       const wasThere = wishes.get(`${id} ${tag} there`)?.value !== false;
+      const wasVisible = item.isEnabled;
       if (tag === 'tag-cam') watch.doubtUnheard('deviceId');
       const undo = obs.remove(sceneName, item);
       watch.sayCopies(id, tag);
@@ -63,7 +64,7 @@ export function upheavalsInObs(world: EditsWorld): Events {
         watch.sayCopies(id, tag);
         wishes.allow(`${id} ${tag} there`, wasThere);
         allowPlace(id, tag, item.transform);
-        wishes.allow(`${id} ${tag} visible`, item.isEnabled);
+        wishes.allow(`${id} ${tag} visible`, wasVisible);
         wishes.allow(`${id} ${tag} level`, Number(level));
         wishes.allow(`${id} ${tag} url`, String(url));
         // The undo can also bring back another webcam than the streamer last chose for this scene.
