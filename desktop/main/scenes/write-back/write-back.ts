@@ -63,15 +63,11 @@ export function createWriteBack(world: WriteBackWorld) {
   };
 
   const bringBack = (sceneId: number, shown: ShownScene, lost: readonly number[]) => {
-    const items = new Map(shown.items);
-    for (const id of lost) {
-      const { sourceId } = items.get(id) ?? {};
-      items.delete(id);
-      const source = shown.scene.sources.find((each) => each.id === sourceId);
-      if (source?.visible) world.showAgain({ sceneId, sourceId: source.id, visible: true });
-    }
     // Without its item, a source doesn't count as deleted by the streamer.
-    inObs.record(sceneId, { ...shown, items });
+    inObs.record(sceneId, { ...shown, items: new Map([...shown.items].filter(([id]) => !lost.includes(id))) });
+    const sourceIds = lost.map((id) => shown.items.get(id)?.sourceId);
+    for (const { id: sourceId, visible } of shown.scene.sources)
+      if (visible && sourceIds.includes(sourceId)) world.showAgain({ sceneId, sourceId, visible });
   };
 
   const tell = (changes: Changes, sceneId: number) => {
