@@ -128,11 +128,11 @@ export class Program {
     if (fanOut.isSending) fanOut.restart('the program begins anew');
   }
 
-  /** Starts the switcher with all sources that still send, unless it runs or the streamer's OBS is on air without it. */
+  /** Starts the switcher with all sources that still send, unless it runs or the streamer's OBS may go out without it. */
   resumeSwitching(): void {
     const { parts, mode } = this.world;
-    const isPlainOnAir = this.isPlain && this.rules.onAir.fanOut.isSending;
-    if (!parts.switcher.active && mode() !== null && !isPlainOnAir) this.publishes.handSourcesTo(parts.switcher);
+    const isPlainDue = this.isPlain && this.rules.permit.allows('B');
+    if (!parts.switcher.active && mode() !== null && !isPlainDue) this.publishes.handSourcesTo(parts.switcher);
   }
 
   #begin(stream: Publish): void {
