@@ -190,6 +190,8 @@ export function createServiceScenes(apiFetch: ApiFetch, onTurned: (place: Place)
       const row = await read(id);
       return typeof row === 'object' && 'scene' in row ? row : undefined;
     },
+    /** For scenes that the service has sent while OBS was starting. */
+    remember,
     latest: (id: number) => latest.get(id)?.scene,
     /** The scenes that the app has read since. */
     readSince: (time: number): readonly SceneRow[] => [...latest.values()].filter(({ askedAt }) => askedAt > time),
