@@ -15,7 +15,7 @@ export const STATUS_EVERY_MS = 5000;
 /** How long OBS may take to show a change from the app's window. The app first waits up to a second for the service. */
 const PRESS_MS = 1500;
 /** How long OBS may take to tell the app of a change. */
-const HEARD_MS = 100;
+export const HEARD_MS = 100;
 const FRAME_W = 1920;
 export const RESOLUTION = 'all tag-cam resolution';
 /** The key in `wishes` for whether viewers hear the webcam's sound. */

@@ -1,6 +1,6 @@
 /** Sources, groups, scenes, scene collections and OBS itself come and go. */
 import { createHands, type EditsWorld } from './edits-in-obs.ts';
-import { hasWebcam, inFrame, itemsOf, obsName, SCENES } from './edits-watch.ts';
+import { HEARD_MS, hasWebcam, inFrame, itemsOf, obsName, SCENES } from './edits-watch.ts';
 import type { PaperItem } from './paper-collection.ts';
 import { ROAMING_FOLDER, write } from './paper-disk.ts';
 import { HOME, type PaperObs } from './paper-obs.ts';
@@ -117,7 +117,9 @@ export function upheavalsInObs(world: EditsWorld): Events {
     }, isGroup),
     'a scene is deleted in OBS': inScene((obs, id) => {
       const sceneName = obsName(id);
-      if (obs.program === sceneName) return false;
+      // OBS asks the streamer before it deletes a scene. Meanwhile, the app does what was pressed on a page just before.
+      const isJustChanged = wishes.keys.some((key) => key.startsWith(`${id} `) && wishes.isWithin(key, HEARD_MS));
+      if (obs.program === sceneName || isJustChanged) return false;
       watch.sceneIsDeleted(id);
       const undo = obs.removeScene(sceneName);
       let isShownAgain = false;
