@@ -19,7 +19,7 @@ export interface PaperItem {
 
 /** A scene or a group of items, because OBS stores both in the same way. */
 export interface PaperScene {
-  /** The number of the item that was added last. OBS uses a number twice only if an undo has taken away its item. */
+  /** The number of the item that was added last. No number is used twice here, but OBS does so after an undo. */
   latestId: number;
   /** From the lowest layer to the highest. */
   items: PaperItem[];

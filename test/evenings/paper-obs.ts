@@ -224,7 +224,6 @@ export class PaperObs {
     this.#dropUnused();
     for (const item of scene.items) item.isEnabled ||= this.#toggledByApp.has(item);
     tell('SceneItemCreated', (_item, index) => scene.latestId + 1 + index);
-    scene.latestId = Math.max(0, ...scene.items.map(({ id }) => id));
   }
 
   #noteRemoved({ scene, item }: { readonly scene: PaperScene; readonly item: PaperItem }): void {
