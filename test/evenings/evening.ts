@@ -55,7 +55,7 @@ async function play(random: Random, clock: PaperClock, tell: Tell): Promise<void
   const watch = new Watch(stage, streamer);
   const notices = new Notices(stage.pc, streamer.soFar, {
     isSeen: () => watch.isSeen,
-    isPictureHere: () => streamer.app !== undefined && watch.isPictureHere,
+    isPictureHere: () => streamer.app !== undefined && !streamer.soFar.isObsAwaited && watch.isPictureHere,
     delayMs: () => streamer.delay.mostMs,
   });
   const signIns = new SignIns(stage, {

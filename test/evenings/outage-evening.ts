@@ -23,7 +23,7 @@ export const playOutageEvening: Evening = async (random, clock, tell) => {
   const watch = (host: string) => new Viewers(host, stage.serverOf(host), stage.encoders, () => {});
   const [atPlatforms, atRelays] = [PLATFORMS.map(watch), relays.map(watch)];
   const isLit = ({ latestLive }: Viewers) => latestLive !== undefined && steadyNow() - latestLive.at <= DARK_MS;
-  const soFar = { wantsToBeSeen: false, beganAt: 0 };
+  const soFar = { wantsToBeSeen: false, beganAt: 0, askedAt: 0 };
   const notices = new Notices(pc, soFar, {
     isSeen: () => [...atPlatforms, ...atRelays].some(isLit),
     isPictureHere: () => obs.feed !== undefined,

@@ -31,18 +31,21 @@ export class SoFar {
   offAt = 0;
   /** When the streamer last asked to be seen while everything was off air. */
   beganAt = 0;
+  /** The same, or while nobody could tell whether anything was on air. */
+  askedAt = 0;
   wantsToBeSeen: Wish = false;
 
   constructor(private readonly world: SoFarWorld) {}
 
   happens(what: What, isSure = true): void {
     const { obs, now, limits, onOff } = this.world;
-    const wasOff = this.isOff;
+    const { isOff: wasOff, isDue: wasDue } = this;
     this.#evening = after(this.#evening, { what, at: now(), isSure, obs: obs.stream, ...limits(what) });
     this.#at.set(what, now());
     const wish = WISHES[what];
     if (wish) this.wantsToBeSeen = wish(this.wantsToBeSeen, obs.stream);
     if (wish && wasOff && this.wantsToBeSeen) this.beganAt = steadyNow();
+    if (wish && !wasDue && this.wantsToBeSeen) this.askedAt = steadyNow();
     if (wasOff || !this.isOff) return;
     this.offAt = now();
     onOff?.();
@@ -94,6 +97,11 @@ export class SoFar {
   /** Whether the streamer's OBS may be on air without a Go Live. */
   get isObsAllowed(): boolean {
     return this.#evening.now.some(({ obs }) => obs);
+  }
+
+  /** Whether only OBS was asked, which tries to connect again. An app that has just started can't know of it. */
+  get isObsAwaited(): boolean {
+    return this.goLive === 'none' && this.world.obs.stream === 'lost';
   }
 
   get isOff(): boolean {

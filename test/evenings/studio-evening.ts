@@ -35,8 +35,7 @@ const createEvening =
     const putAway = new PutAway(random, stage);
     const notices = new Notices(stage.pc, judge.soFar, {
       isSeen: () => stage.isSeen,
-      // An app that has just started can't know of an OBS that has yet to connect again.
-      isPictureHere: () => judge.app !== undefined && !(judge.isOver && stage.obs.stream === 'lost'),
+      isPictureHere: () => judge.app !== undefined && !judge.soFar.isObsAwaited,
       delayMs: () => judge.lateMs,
     });
     const signIns = new SignIns(stage, {

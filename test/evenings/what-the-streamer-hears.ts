@@ -75,7 +75,7 @@ export class Notices {
 
   constructor(
     pc: Pick<PaperPc, 'onNotice' | 'onGoLiveAnswer'>,
-    private readonly soFar: Pick<SoFar, 'wantsToBeSeen' | 'beganAt'>,
+    private readonly soFar: Pick<SoFar, 'wantsToBeSeen' | 'beganAt' | 'askedAt'>,
     private readonly hearing: Hearing,
   ) {
     pc.onNotice = ({ title, body }) => {
@@ -94,7 +94,7 @@ export class Notices {
 
   check(): string | undefined {
     this.#look();
-    const silentMs = steadyNow() - Math.max(this.#fineAt, this.soFar.beganAt) - this.hearing.delayMs();
+    const silentMs = steadyNow() - Math.max(this.#fineAt, this.soFar.askedAt) - this.hearing.delayMs();
     if (silentMs > SILENT_MS) this.#wrong ??= 'nobody sees the streamer, who hears nothing of it';
     return this.#wrong;
   }
