@@ -1,6 +1,7 @@
 /** Chromium opens windows without tabs and address bar only for extensions, so the app loads a small one of its own. */
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { waitFor } from '../../os/wait-for.ts';
 import type { Rectangle } from '../shell.ts';
 import type { DevTools, DevToolsSession } from './devtools.ts';
 import { evaluate } from './evaluate.ts';
@@ -19,11 +20,9 @@ export interface AppWindows {
 }
 
 const WORKER = 'app-windows.js';
-/** On a busy machine, the extension starts before Chromium has provided its functions (`chrome`). */
-const HAS_FUNCTIONS = `new Promise((resolve) => {
-  const look = () => (typeof chrome === 'undefined' ? setTimeout(look, 10) : resolve());
-  look();
-})`;
+/** On a busy machine, the extension starts before Chromium has provided its functions, even `setTimeout`. */
+const HAS_FUNCTIONS = "typeof chrome !== 'undefined'";
+const PATIENCE = { everyMs: 10, withinMs: 30_000 };
 const MANIFEST = {
   manifest_version: 3,
   name: 'Windows without an address bar',
@@ -77,7 +76,8 @@ function startWorker(devtools: DevTools): Promise<DevToolsSession> {
       devtools.send('Target.attachToTarget', { targetId, flatten: true }).then(({ sessionId }) => {
         const worker = devtools.session(sessionId);
         worker.on('Runtime.executionContextCreated', () => {
-          evaluate(worker, HAS_FUNCTIONS).then(() => resolve(worker), reject);
+          const isReady = async () => (await evaluate(worker, HAS_FUNCTIONS)) === true;
+          waitFor(isReady, PATIENCE).then(() => resolve(worker), reject);
         });
         worker.tell('Runtime.enable');
       }, reject);
