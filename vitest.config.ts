@@ -53,7 +53,8 @@ export default defineConfig({
           exclude: ['test/evenings/**'],
           globalSetup: 'test/support/build.ts',
           setupFiles: [setupFiles, 'test/support/spare-time.ts'],
-          // OBS draws only for test files that import test/obs/draw.ts, and without smooth scaling: there is no graphics card.
+          // There is no graphics card, so OBS draws only for test files that import test/obs/draw.ts, without smooth
+          // scaling and in its own thread.
           env: { LP_NO_RAST: '1', LP_PERF: 'no_linear', LP_NUM_THREADS: '0' },
           // Far longer than any test needs, so that no test fails because the machine is busy.
           testTimeout: 180_000,
