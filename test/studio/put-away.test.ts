@@ -1,8 +1,9 @@
-import { mkdirSync, statSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
 import { startSink } from '../../dev/sinks/sink.ts';
+import { recordOf } from '#shared/outside-data.ts';
 import { eventually } from '../support/eventually.ts';
 import { platformsAt } from '../support/platforms.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
@@ -118,7 +119,8 @@ test(
     await isSaved();
     await askNext('SetCurrentProgramScene', { sceneName: 'Game' });
     // The app remembers a new scene only after OBS has shown it for some seconds.
-    await sleep(8000);
+    const remembered = () => recordOf(JSON.parse(readFileSync(join(folder, 'app-prefs.json'), 'utf8'))).sceneOnProgram;
+    await eventually(() => expect(remembered()).toBe('Game'), { timeoutMs: 20_000 });
     app.process.kill('SIGKILL');
     const next = await startWithStudio({ studioDesired: true }, folder);
     await isWarm(next.app);
