@@ -252,6 +252,19 @@ test.each([
   },
 );
 
+test('the program that watches over a crashed app spares the OBS of an app that has been started since', async () => {
+  const folder = temporaryFolder();
+  const program = join(folder, 'obs64.exe');
+  symlinkSync('/usr/bin/sleep', program);
+  const crashed = [spawn('true'), spawn('true')];
+  await Promise.all(crashed.map((child) => once(child, 'exit')));
+  const newObs = spawn(program, ['20']);
+  onTestFinished(() => void newObs.kill('SIGKILL'));
+  const watchdog = spawn(process.execPath, [WATCHDOG, ...crashed.map(({ pid }) => `${pid}`), folder]);
+  await once(watchdog, 'exit');
+  expect(newObs.signalCode).toBeNull();
+});
+
 test('the password and the stream key appear in no log that other programs can read, even after a crash of OBS', async () => {
   const bench = await prepareStudio();
   const { baseDir } = bench.world.install;

@@ -13,7 +13,9 @@ if (appPid === 0 || !folders[0]) process.exit(1);
 
 const timer = setInterval(() => {
   const isAppGone = !isRunning(appPid);
-  if (!isAppGone && isRunning(obsPid)) return;
+  const isObsGone = obsPid !== 0 && !isRunning(obsPid);
+  if (!isAppGone && !isObsGone) return;
   clearInterval(timer);
-  void (isAppGone ? reapManagedObs(folders.filter(Boolean)) : Promise.resolve()).then(() => process.exit(0));
+  // If both are gone, what runs from the folders now belongs to an app that has been started since.
+  void (isObsGone ? Promise.resolve() : reapManagedObs(folders.filter(Boolean))).then(() => process.exit(0));
 }, LOOK_EVERY_MS);
