@@ -102,8 +102,10 @@ test('a webcam that comes back is as muted as before, and has its filters, also 
     [false, 0],
     [true, 1],
   ];
-  const webcam = camera('Face');
+  const [webcam, other] = [camera('Face'), camera('Table')];
   const steps: readonly (readonly [name: SceneName, source: object, expected: unknown, isWhileOff?: true])[] = [
+    ['Game', other, asNew],
+    ['Game', webcam, asBefore],
     ['Game', phone, asNew],
     ['Game', webcam, asBefore],
     ['Game', native('mic', 'wasapi_input_capture'), asNew],

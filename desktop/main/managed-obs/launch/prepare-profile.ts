@@ -17,7 +17,7 @@ import { ensureObsConfig, type PinnedProfile, type Pins } from '../profile/pins.
 import { fitBetween } from '../profile/scale-collection.ts';
 import { emptyAppCollection, writeSceneCollectionToDisk, type CollectionRequest } from '../profile/scene-collection.ts';
 import { openScenesOf } from '../profile/scenes-of-accounts.ts';
-import { findLostWebcam } from '../profile/saved-cameras.ts';
+import { findLostWebcams } from '../profile/saved-cameras.ts';
 import { writeTwitchEbProfile } from '../profile/twitch.ts';
 import { sanitizeVideo } from '../profile/video.ts';
 import { seedWebsocketConfig } from '../profile/websocket-seed.ts';
@@ -102,8 +102,8 @@ export async function prepareScenes(request: ScenesRequest): Promise<PreparedSce
   if (sceneSource === 'model') clearSeedMarker(baseDir);
   const isAway = showStart.goesOn && sceneSource === 'model' && flags.diskLoad && opensAnotherCollection(baseDir);
   const isOnDisk = await putScenesOnDisk(sceneSource, { ...request, last, isAway });
-  const webcam = findLostWebcam(serviceScenes, last.sources);
-  if (webcam) lastShow.memory.lostWebcams = withLost(lastShow.memory.lostWebcams, webcam);
+  for (const webcam of findLostWebcams(serviceScenes, last.sources))
+    lastShow.memory.lostWebcams = withLost(lastShow.memory.lostWebcams, webcam);
   await disableOutputTimer(baseDir);
   const isOurs = sceneSource === 'model' && !isAway;
   const first = isOnDisk

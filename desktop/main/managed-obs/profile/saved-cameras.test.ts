@@ -56,7 +56,7 @@ test.each<[what: string, cameras: readonly string[], inputs: readonly string[], 
   expect(ids).toEqual([...new Set(ids)]);
 });
 
-test('a webcam in place of the phone is as muted as the other webcam', () => {
+test('a webcam in place of the phone is as muted as the other webcam, unless it comes back', () => {
   const showing = (name: string) => ({ name: 'VeskStream-1', id: 'scene', settings: { items: [{ name }] } });
   const phone = { name: SECOND, id: 'ffmpeg_source', muted: false };
   const webcam = { name: CAM, id: 'dshow_input', muted: true };
@@ -64,4 +64,8 @@ test('a webcam in place of the phone is as muted as the other webcam', () => {
   const next = { name: 'studio-cam-3', id: 'dshow_input', settings: {} };
   const collection = { sources: [showing(next.name)] } as unknown as Parameters<typeof cameraBefore>[1];
   expect(cameraBefore(next, collection, { sources: last })).toMatchObject({ muted: true });
+  const settings = { video_device_id: 'Face' };
+  const sources = last.set('VeskStream-1', showing(CAM));
+  const lostWebcams = [{ id: 'dshow_input', settings, muted: false }];
+  expect(cameraBefore({ ...next, settings }, collection, { sources, lostWebcams })).toMatchObject({ muted: false });
 });

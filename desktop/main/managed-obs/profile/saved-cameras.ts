@@ -40,8 +40,8 @@ export async function withSavedCameras({ main, vertical }: Canvases, last: Last)
 }
 
 /**
- * A new webcam begins with the mute and the filters of the webcam that its scene had before, or else with its own from
- * before the phone took its place, or with those of another webcam. Undefined for all other sources.
+ * A webcam that comes back has the mute and the filters that it had. A new one begins with those of the webcam that its
+ * scene had before, or else of any other webcam. Undefined for all other sources.
  */
 export function cameraBefore(
   { name, id, settings }: Pick<ObsCollection['sources'][number], 'name' | 'id' | 'settings'>,
@@ -53,17 +53,17 @@ export function cameraBefore(
   const inScenes = scenes.flatMap((scene) => namesIn(scene.name, last)).map((inputName) => last.get(inputName));
   const isWebcam = (source: Saved | undefined) => isStudioCamera(source?.name) && isSameKind(source?.id, id);
   const back = lostWebcams.find((webcam) => isSameCamera(recordOf(webcam.settings), settings));
-  const before = inScenes.find(isWebcam) ?? back ?? [...last.values()].find(isWebcam) ?? lostWebcams[0];
+  const before = back ?? inScenes.find(isWebcam) ?? [...last.values()].find(isWebcam) ?? lostWebcams[0];
   if (!before) return undefined;
   const { settings: _settings, versioned_id: _kind, ...others } = withoutId(before);
   return { ...others, filters: listOf(before.filters).map(withoutId) };
 }
 
-/** A webcam that OBS has saved, but that none of the service's scenes shows any more. */
-export function findLostWebcam(serviceScenes: readonly SceneLike[], last: Last): Saved | undefined {
+/** The webcams that OBS has saved, but that none of the service's scenes shows any more. */
+export function findLostWebcams(serviceScenes: readonly SceneLike[], last: Last): readonly Saved[] {
   const wanted = new Set(serviceScenes.map(cameraOf));
   const isLost = ({ id, settings }: Saved) => !isPhone(id) && !wanted.has(cameraShownBy(id, settings));
-  return [...last.values()].find((source) => isStudioCamera(source.name) && isLost(source));
+  return [...last.values()].filter((source) => isStudioCamera(source.name) && isLost(source));
 }
 
 /** OBS gives an id to each source and filter, which a copy must not have. */

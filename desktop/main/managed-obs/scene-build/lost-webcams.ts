@@ -1,5 +1,5 @@
 /**
- * OBS forgets a webcam once its scenes show the phone or no camera. If the webcam comes back, viewers must not hear a
+ * OBS forgets a webcam once its scenes show the phone, another webcam or no camera. If the webcam comes back, viewers must not hear a
  * microphone that the streamer has muted, nor see the room behind a filter.
  */
 import type { ObsData } from '../connection/obs-client.ts';
@@ -20,8 +20,7 @@ export async function readWebcam(items: readonly SceneItem[], ask: Ask): Promise
   return input && !isPhone(input.id) ? input : undefined;
 }
 
-export function withLost(lost: LostWebcams = [], webcam?: ObsData): LostWebcams {
-  if (!webcam) return lost;
+export function withLost(lost: LostWebcams = [], webcam: ObsData): LostWebcams {
   const deviceOf = ({ id, settings }: ObsData) => cameraShownBy(id, settings);
   return [webcam, ...lost.filter((other) => deviceOf(other) !== deviceOf(webcam))].slice(0, MOST);
 }
