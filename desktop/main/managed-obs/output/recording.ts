@@ -18,6 +18,7 @@ const STARTING = 'OBS_WEBSOCKET_OUTPUT_STARTING';
 const STARTED = 'OBS_WEBSOCKET_OUTPUT_STARTED';
 const RESUMED = 'OBS_WEBSOCKET_OUTPUT_RESUMED';
 const STOPPING = 'OBS_WEBSOCKET_OUTPUT_STOPPING';
+export const STOPPED = 'OBS_WEBSOCKET_OUTPUT_STOPPED';
 
 /** A recording on the disk. If OBS has to start again, the recording goes on in a new file. */
 export interface Recording {

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { assignTracks, type ObsTrackRouting } from '#shared/audio/audio-matrix.ts';
+import type { ObsClient } from '../connection/obs-client.ts';
 import { matrixTrackCount, recordingKeys, type SoundWish } from '../profile/recording-settings.ts';
 import { resolveInputTracks, routeEveryInput } from './input-tracks.ts';
 import { startRecording } from './recording.ts';
@@ -78,6 +79,22 @@ test('audio tracks that no destination wants any more are sent until the next Go
   expect(outputActive).toBe(true);
   await sound.reapplyAudioMatrix(undefined, undefined, { goLive: true });
   expect(outputActive).toBe(false);
+});
+
+test('OBS goes on sending the audio tracks if the streamer stops them as a recording', async () => {
+  let outputActive = false;
+  const listeners: Parameters<ObsClient['onEvent']>[0][] = [];
+  const request = async (type: string) => {
+    if (type === 'StartRecord') outputActive = true;
+    return { inputs: [{ inputName: 'Mic' }], outputActive, outputs: [{ outputKind: 'ffmpeg_output', outputActive }] };
+  };
+  const sound = new StudioSound({ request, gone: new AbortController().signal }, 'udp://239.1.1.1:9000');
+  sound.follow({ onEvent: (listener) => (listeners.push(listener), () => {}) }, () => true);
+  await sound.applyRecordingSplit(undefined, ROUTING);
+  outputActive = false;
+  const eventData = { outputState: 'OBS_WEBSOCKET_OUTPUT_STOPPED' };
+  for (const listener of listeners) listener({ eventType: 'RecordStateChanged', eventData });
+  await vi.waitFor(() => expect(outputActive).toBe(true), 2000);
 });
 
 test('an address that the streamer records to is logged without its key', async () => {
