@@ -13,6 +13,8 @@ import type { SoFar } from './so-far.ts';
 import type { ObsStream, What } from './what-viewers-may-see.ts';
 
 const SAYS_UNSEEN = /Nobody sees you$|You are not on air$/;
+/** True even while viewers still see the delayed rest of the broadcast. */
+const SAYS_ENDED = /Your broadcast has ended$/;
 /** How long the app may take to notice what viewers see. Each of its two processes can hang once. */
 const NOTICED_MS = 2 * HANG_MS;
 const SILENT_MS = 30_000 + NOTICED_MS;
@@ -81,9 +83,9 @@ export class Notices {
     pc.onNotice = ({ title, body }) => {
       console.log(`the streamer is told: ${title}: ${body}`);
       this.#look();
-      if (!SAYS_UNSEEN.test(title)) return;
-      this.#toldAt = steadyNow();
-      if (steadyNow() - this.#perhapsUnseenAt > NOTICED_MS) this.#doubtful = { body, at: steadyNow() };
+      const isUnseen = SAYS_UNSEEN.test(title);
+      if (isUnseen || SAYS_ENDED.test(title)) this.#toldAt = steadyNow();
+      if (isUnseen && steadyNow() - this.#perhapsUnseenAt > NOTICED_MS) this.#doubtful = { body, at: steadyNow() };
     };
     pc.onGoLiveAnswer = (answer, tookMs) => {
       this.#look();

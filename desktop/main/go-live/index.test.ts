@@ -467,3 +467,21 @@ test.each([
   await vi.advanceTimersByTimeAsync(60_000);
   expect(tellStreamer.mock.calls).toEqual(told.map((body) => [{ title: '', body }]));
 });
+
+test.each([
+  ['nothing of a Stop on another device long after Go Live', 35, []],
+  ['of a Stop on another device that may be older than Go Live', 21, [/ended on another device/]],
+])('a streamer hears %s', async (_what, lastOnAt, told) => {
+  const { tellStreamer, tell, press } = setUp();
+  tell(RELAY_ON);
+  await vi.advanceTimersByTimeAsync(20_000);
+  await press('golive.start');
+  await vi.advanceTimersByTimeAsync(lastOnAt * 1000 - performance.now());
+  tell(RELAY_ON);
+  await vi.advanceTimersByTimeAsync(5000);
+  tell(RELAY_OFF);
+  tell({ ...RELAY_OFF, forceEnd: true });
+  expect(tellStreamer.mock.calls).toEqual(
+    told.map((body) => [expect.objectContaining({ body: expect.stringMatching(body) })]),
+  );
+});

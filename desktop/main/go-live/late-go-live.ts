@@ -7,12 +7,10 @@ import type { Word } from './latest-word.ts';
 
 const LATE_MS = 25_000;
 
-const ENDED_ELSEWHERE =
-  'Your broadcast was ended on another device. If you have pressed Go Live since then, press it again.';
 const NOT_BEGUN = 'Your broadcast has not begun yet, so nobody sees you. The app goes on trying until you press Stop.';
 
 export interface LateGoLiveWorld {
-  readonly latest: () => Pick<Word, 'says' | 'from' | 'at'>;
+  readonly latest: () => Pick<Word, 'says'>;
   /** Whether something is on air, or another notification tells why not. */
   readonly isAnswered: () => boolean;
   /** False if the app only waits for a source that the streamer has yet to turn on, such as the phone. */
@@ -22,18 +20,13 @@ export interface LateGoLiveWorld {
 
 /** Returns a function to call at each Go Live. */
 export function createLateGoLive({ latest, isAnswered, isPictureDue, tellStreamer }: LateGoLiveWorld) {
-  let pressedAt = -Infinity;
   let looking: NodeJS.Timeout | undefined;
   const look = () => {
     looking = undefined;
-    const { says, from, at } = latest();
-    // The service has told of an end that may be older than this Go Live.
-    const isEndedElsewhere = says === 'stop' && from === 'service' && at <= pressedAt;
-    const body = isEndedElsewhere ? ENDED_ELSEWHERE : says === 'go live' && isPictureDue() ? NOT_BEGUN : undefined;
-    if (body !== undefined && !isAnswered()) tellStreamer({ title: 'Vesk.Stream — You are not on air', body });
+    if (latest().says === 'go live' && isPictureDue() && !isAnswered())
+      tellStreamer({ title: 'Vesk.Stream — You are not on air', body: NOT_BEGUN });
   };
-  return ({ at }: Pick<Word, 'at'>, isAfterStop: boolean): void => {
-    pressedAt = at;
+  return (isAfterStop: boolean): void => {
     if (isAfterStop) {
       clearTimeout(looking);
       looking = undefined;
