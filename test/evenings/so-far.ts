@@ -18,7 +18,7 @@ import {
 const ENDED: readonly string[] = ['donePublish', 'mode-flip-1b-idle', 'studio-ended'];
 
 interface SoFarWorld {
-  readonly obs: Pick<Obs, 'stream'>;
+  readonly obs: Pick<Obs, 'stream' | 'isEndHeard'>;
   readonly now: () => number;
   readonly limits: (what: What) => Pick<Happened, 'seenMs' | 'recordedMs'>;
   readonly onOff?: () => void;
@@ -44,7 +44,8 @@ export class SoFar {
     this.#at.set(what, now());
     const wish = WISHES[what];
     if (wish) this.wantsToBeSeen = wish(this.wantsToBeSeen, obs.stream);
-    if (wish && wasOff && this.wantsToBeSeen) this.beganAt = steadyNow();
+    // Otherwise the app takes the new broadcast for the last one, and needn't tell the same trouble again.
+    if (wish && wasOff && this.wantsToBeSeen && obs.isEndHeard) this.beganAt = steadyNow();
     if (wish && !wasDue && this.wantsToBeSeen) this.askedAt = steadyNow();
     if (wasOff || !this.isOff) return;
     this.offAt = now();

@@ -165,7 +165,7 @@ export class Obs {
   /** Whether this program writes a log that tells the app of new streams. Not every program besides OBS does. */
   hasLog = true;
   /** Whether the app has heard the end of the last stream. */
-  #isEndHeard = true;
+  isEndHeard = true;
   /** Whether OBS connects again by itself after it has lost the connection. */
   connectsAgain = true;
   onLost = () => {};
@@ -191,7 +191,7 @@ export class Obs {
 
   /** Whether the app can tell the present stream from one that goes on after a lost connection. */
   get isKnownAsNew(): boolean {
-    return this.hasLog || this.#isEndHeard;
+    return this.hasLog || this.isEndHeard;
   }
 
   changeProgram(): boolean {
@@ -211,7 +211,7 @@ export class Obs {
     const wasStreaming = this.isStreaming;
     this.isStreaming = false;
     clearTimeout(this.#retry);
-    if (wasStreaming && this.hasArrived) this.#isEndHeard = this.feed?.isConnected === true;
+    if (wasStreaming && this.hasArrived) this.isEndHeard = this.feed?.isConnected === true;
     this.feed?.end();
     this.feed = undefined;
     return wasStreaming;

@@ -92,6 +92,8 @@ export function pressesElsewhere(random: Random, stage: StudioStage, judge: Stud
     const setup = random.pick(['pc_scenes_sends', 'pc_sends', 'pc_studio']);
     const isSure = setup === 'pc_sends' ? phone.feed !== undefined : setup === 'pc_scenes_sends';
     judge.goLiveElsewhere(isSure && judge.isPhoneHeard && judge.isStudioNext);
+    // This Go Live is for the phone's picture alone, and the streamer knows whether the phone sends it.
+    if (setup === 'pc_sends') judge.soFar.wantsToBeSeen = undefined;
     service.account.forgetOldGoLive();
     change(service.state, { remoteGoLive: { since: ++commands, setup } });
   };

@@ -315,9 +315,13 @@ export class StudioJudge {
     this.picture.mayChange();
   }
 
-  /** If viewers saw nothing but the phone in the studio, the app may end the broadcast. */
+  /**
+   * If viewers saw nothing but the phone in the studio, the app may end the broadcast. A Go Live on the phone that the app
+   * has yet to read may be for the phone's picture alone.
+   */
   phoneLeaves(): void {
-    if (this.stage.hiddenObs.obs?.scenes.isPhoneAlone === false) return this.picture.mayChange();
+    const isStudioSeen = this.stage.hiddenObs.obs?.scenes.isPhoneAlone === false && !this.#isPhoneUnread;
+    if (isStudioSeen) return this.picture.mayChange();
     this.mayTakeOff();
     this.#isPhoneMissed = this.app?.streaming.isBroadcasting === true;
   }
