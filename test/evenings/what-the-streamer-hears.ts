@@ -13,8 +13,8 @@ import type { SoFar } from './so-far.ts';
 import type { ObsStream, What } from './what-viewers-may-see.ts';
 
 const SAYS_UNSEEN = /Nobody sees you$|You are not on air$/;
-/** True even while viewers still see the delayed rest of the broadcast. */
-const SAYS_ENDED = /Your broadcast has ended$/;
+/** Also tells why nobody sees the streamer, but is true even while some viewers see a late part of the broadcast. */
+const EXPLAINS_UNSEEN = /Your broadcast has ended$|Your viewers see you late$/;
 /** How long the app may take to notice what viewers see. Each of its two processes can hang once. */
 const NOTICED_MS = 2 * HANG_MS;
 const SILENT_MS = 30_000 + NOTICED_MS;
@@ -84,7 +84,7 @@ export class Notices {
       console.log(`the streamer is told: ${title}: ${body}`);
       this.#look();
       const isUnseen = SAYS_UNSEEN.test(title);
-      if (isUnseen || SAYS_ENDED.test(title)) this.#toldAt = steadyNow();
+      if (isUnseen || EXPLAINS_UNSEEN.test(title)) this.#toldAt = steadyNow();
       if (isUnseen && steadyNow() - this.#perhapsUnseenAt > NOTICED_MS) this.#doubtful = { body, at: steadyNow() };
     };
     pc.onGoLiveAnswer = (answer, tookMs) => {
