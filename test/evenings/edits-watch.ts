@@ -59,7 +59,7 @@ export class EditsWatch {
   #awayAt = -Infinity;
   /** The latest time at which OBS wasn't running. After its start, it needs a moment to show changes from the app. */
   #downAt = -Infinity;
-  /** When the streamer last undid a change in OBS. The app then needs a moment to hide again what the undo has shown. */
+  /** When the streamer last undid a change in OBS. The app then needs a moment to add what is lost, and to hide what has appeared. */
   undoneAt = -Infinity;
   #isProgramKnown = true;
   #collectionOpenedAt = -Infinity;
@@ -77,7 +77,7 @@ export class EditsWatch {
   }
 
   get isJustUndone(): boolean {
-    return this.undoneAt > Date.now() - HEARD_MS;
+    return this.undoneAt > Date.now() - 2 * HEARD_MS;
   }
 
   say(device: Device, key: string, value: Value): void {
