@@ -34,15 +34,17 @@ export function createCopies({ handle, obs, service, inObs, hiddenInCopies, show
 
   const turnInOpenCollection = async () => {
     const collectionLeft = inObs.collectionLeft();
+    const isLeft = () => collectionLeft.aborted || handle.ws.gone.aborted;
     const collection = String((await obs.ask('GetSceneCollectionList')).currentSceneCollectionName);
     const isNew = (overlay: Overlay) => overlay.visible === hiddenInCopies.isHidden(overlay, collection);
     for (const { sceneId, sourceId } of [...atService().values()].filter(isNew)) {
       // The streamer may show or hide sources during this loop, so each is checked again just before its change.
       const overlay = atService().get(keyOf({ sceneId, sourceId }));
       if (!overlay || !isNew(overlay)) continue;
+      if (isLeft()) return;
       // Most collections have no such copies, and copies are built without most hidden sources.
       await show(overlay).catch(() => undefined);
-      if (collectionLeft.aborted || handle.ws.gone.aborted) return;
+      if (isLeft()) return;
       if (overlay.visible) hiddenInCopies.forget(overlay);
       else hiddenInCopies.add(overlay, collection);
     }
