@@ -13,8 +13,10 @@ import type { SoFar } from './so-far.ts';
 import type { ObsStream, What } from './what-viewers-may-see.ts';
 
 const SAYS_UNSEEN = /Nobody sees you$|You are not on air$/;
-/** Also tells why nobody sees the streamer, but is true even while some viewers see a late part of the broadcast. */
-const EXPLAINS_UNSEEN = /Your broadcast has ended$|Your viewers see you late$/;
+/** Over a slow line, no picture may arrive for a while. */
+const SAYS_LATE = /Your viewers see you late$/;
+/** Viewers may still see the delayed rest of the broadcast. */
+const SAYS_ENDED = /Your broadcast has ended$/;
 /** How long the app may take to notice what viewers see. Each of its two processes can hang once. */
 const NOTICED_MS = 2 * HANG_MS;
 const SILENT_MS = 30_000 + NOTICED_MS;
@@ -67,8 +69,11 @@ export class Notices {
   #doubtful: { readonly body: string; readonly at: number } | undefined;
   /** Since then, such a notification holds true, because viewers haven't seen the streamer. */
   #unseenSince = 0;
-  /** Whether the page has refused the latest Go Live while the streamer still looked at it. */
-  #isRefused = false;
+  /**
+   * Whether the streamer knows that the latest Go Live is over: the page has refused it while the streamer still looked at
+   * the page, or a notification has told that another device has ended it.
+   */
+  #isGoLiveOver = false;
   /** When silence was last no fault. */
   #fineAt = steadyNow();
   #lookedAt = steadyNow();
@@ -84,13 +89,14 @@ export class Notices {
       console.log(`the streamer is told: ${title}: ${body}`);
       this.#look();
       const isUnseen = SAYS_UNSEEN.test(title);
-      if (isUnseen || EXPLAINS_UNSEEN.test(title)) this.#toldAt = steadyNow();
+      if (isUnseen || SAYS_LATE.test(title)) this.#toldAt = steadyNow();
+      if (SAYS_ENDED.test(title)) this.#isGoLiveOver = true;
       if (isUnseen && steadyNow() - this.#perhapsUnseenAt > NOTICED_MS) this.#doubtful = { body, at: steadyNow() };
     };
     pc.onGoLiveAnswer = (answer, tookMs) => {
       this.#look();
       const isLooking = Math.min(tookMs, steadyNow() - this.#wokeAt) <= LOOKS_MS;
-      this.#isRefused = recordOf(answer).ok === false && isLooking;
+      this.#isGoLiveOver = recordOf(answer).ok === false && isLooking;
     };
   }
 
@@ -112,7 +118,7 @@ export class Notices {
     const { body, at = now } = this.#doubtful ?? {};
     if (this.#perhapsUnseenAt >= at) this.#doubtful = undefined;
     else if (now - at > NOTICED_MS) this.#wrong ??= `viewers see the streamer, who is told: ${body}`;
-    const hasHeard = this.#isRefused || this.#toldAt >= Math.max(this.#unseenSince, this.soFar.beganAt);
+    const hasHeard = this.#isGoLiveOver || this.#toldAt >= Math.max(this.#unseenSince, this.soFar.beganAt);
     const isAsking = this.soFar.wantsToBeSeen === true && this.hearing.isPictureHere();
     const isSilenceWrong = isSeen === false && isAsking && !hasHeard;
     if (hasSlept || !isSilenceWrong) this.#fineAt = now;
