@@ -1,5 +1,5 @@
 /** Three ways to end a broadcast of this PC. The studio keeps running in all of them. */
-import type { UnaskedEnd } from '#protocol/engine-methods.ts';
+import type { UnaskedEnd } from '#protocol/streaming-snapshot.ts';
 import type { StreamingProxy } from '../media-link/index.ts';
 import type { Studio } from '../studio/index.ts';
 

@@ -1,6 +1,5 @@
 /** What streamers must know about their broadcast, in the words that they read in the app's windows and notifications. */
-import type { UnaskedEnd } from '#protocol/engine-methods.ts';
-import type { StreamerNews } from '#protocol/streaming-snapshot.ts';
+import type { StreamerNews, UnaskedEnd } from '#protocol/streaming-snapshot.ts';
 import type { BroadcastPhase } from '#shared/streaming/broadcast-phase.ts';
 
 /** Why viewers don't see the streamer's OBS, although OBS says that it is live. */

@@ -61,10 +61,16 @@ test('after a long sleep, the two processes tell each other only once that all b
   expect(host.onStudioEnd).toHaveBeenCalledTimes(1);
 });
 
+test('the streamer reads why the last broadcast has ended, also if the media process has crashed since', async () => {
+  const { streaming } = await startEngine();
+  streaming.goOnFrom({ obsStream: null, phase: 'none', goLive: 'none', delayTargetSec: 0, endedBecause: 'asleep' });
+  expect(streaming.snapshot().lastError).toMatch(/asleep/);
+});
+
 test('the streamer reads why an OBS that came back to a stopped broadcast is off air, until the next Go Live', async () => {
   const { streaming } = await startEngine();
   const obsStream = { word: 'started', lostAt: Date.now() } as const;
-  streaming.goOnFrom({ obsStream, phase: 'none', goLive: 'none', delayTargetSec: 0 });
+  streaming.goOnFrom({ obsStream, phase: 'none', goLive: 'none', delayTargetSec: 0, endedBecause: null });
   streaming.stopFanOutOnly();
   expect(streaming.snapshot().lastError).toBeNull();
   streaming.broadcast.publishBegan('obs', '/live/rerududi');
