@@ -161,7 +161,8 @@ test(
         if (!before || pictures > before.pictures) seen[index] = { pictures, at: now };
         if (before && pictures > before.pictures && !isAsked) blame(`platform ${index + 1} gets a broadcast unasked`);
         const isDark = now - Math.max(seen[index]?.at ?? 0, steadySince, calmSince) > PATIENCE_MS;
-        const isDue = (asked.goLive || asked.obs) && obs.isOn;
+        // Without a Go Live, an OBS that starts behind a phone isn't on air, and the app tells the streamer so.
+        const isDue = (asked.goLive || (asked.obs && !phone.isOn)) && obs.isOn;
         if (isDark && isDue && !inTrouble.has(index)) blame(`platform ${index + 1} shows nothing`);
       });
       const latest = service.requests.findLast(({ path }) => path.endsWith('/desktop-state'));
