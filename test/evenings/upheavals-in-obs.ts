@@ -84,7 +84,11 @@ export function upheavalsInObs(world: EditsWorld): Events {
       if (undos.length > 0) return false; // OBS undoes the latest change first.
       watch.undoneAt = Date.now();
       watch.doubtUnheard('visible');
+      const before = obs.itemsOf(obsName(id)).map((item) => ({ item, tag: tagOf(obs.inputs.get(item.input)) }));
       obs.restore(obsName(id));
+      // The app adds again what is lost, but without the settings that only OBS had.
+      const isLost = ({ item }: (typeof before)[0]) => !obs.itemsOf(obsName(id)).includes(item);
+      for (const { tag } of before.filter(isLost)) watch.forgetSettings(id, tag);
     }),
     'a source into a group in OBS': withItem(({ obs, sceneName, id, item, tag }) => {
       const name = `Group ${newNumber()}`;
