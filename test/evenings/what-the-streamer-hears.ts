@@ -74,6 +74,8 @@ export class Notices {
    * the page, or a notification has told that another device has ended it.
    */
   #isGoLiveOver = false;
+  /** When such a notification last came. */
+  #endToldAt = -1;
   /** When silence was last no fault. */
   #fineAt = steadyNow();
   #lookedAt = steadyNow();
@@ -90,11 +92,16 @@ export class Notices {
       this.#look();
       const isUnseen = SAYS_UNSEEN.test(title);
       if (isUnseen || SAYS_LATE.test(title)) this.#toldAt = steadyNow();
-      if (SAYS_ENDED.test(title)) this.#isGoLiveOver = true;
+      if (SAYS_ENDED.test(title)) {
+        this.#isGoLiveOver = true;
+        this.#endToldAt = steadyNow();
+      }
       if (isUnseen && steadyNow() - this.#perhapsUnseenAt > NOTICED_MS) this.#doubtful = { body, at: steadyNow() };
     };
     pc.onGoLiveAnswer = (answer, tookMs) => {
       this.#look();
+      const isOutdated = steadyNow() - tookMs <= this.#endToldAt;
+      if (isOutdated) return;
       const isLooking = Math.min(tookMs, steadyNow() - this.#wokeAt) <= LOOKS_MS;
       this.#isGoLiveOver = recordOf(answer).ok === false && isLooking;
     };
