@@ -1,5 +1,7 @@
 /** Simulates the stream delay. It stores no pictures, only the length of the delay. */
-import type { DelayReply } from '#shared/irl/delay/delay-pipe.ts';
+import { steadyNow } from '#platform/os/steady-clock.ts';
+import { type DelayReply, PHASE } from '#shared/irl/delay/delay-pipe.ts';
+import { FALLBACK } from '#shared/irl/source-policy.ts';
 import { StreamDelay } from '../../desktop/media/delay/delay-control.ts';
 import type { DelayHost } from '../../desktop/media/delay/delay-host.ts';
 import type { SwitcherHost } from '../../desktop/media/engine/parts.ts';
@@ -15,6 +17,12 @@ export function createPaperDelay(engine: Streaming, switcher: SwitcherHost): Str
     clearTimeout(end);
     end = undefined;
     delaySec = sec;
+  };
+  let noSourceSince: number | undefined;
+  /** Without a source, viewers see the rest of the delayed pictures, and then the delay's card. */
+  const hasRunDry = () => {
+    noSourceSince = switcher.activeSource() === FALLBACK ? (noSourceSince ?? steadyNow()) : undefined;
+    return steadyNow() - (noSourceSince ?? Infinity) > delaySec * 1000;
   };
   const host: DelayHost = {
     get hostsDelay() {
@@ -34,7 +42,7 @@ export function createPaperDelay(engine: Streaming, switcher: SwitcherHost): Str
       ...withoutFeatures().delay.delayState(),
       activeSec: delaySec,
       targetSec: delaySec,
-      phase: delaySec > 0 ? 'live' : 'off',
+      phase: delaySec === 0 ? PHASE.OFF : hasRunDry() ? PHASE.BUILDING : PHASE.LIVE,
     }),
     drainDelay() {
       end ??= setTimeout(() => {
