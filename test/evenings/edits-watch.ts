@@ -59,7 +59,10 @@ export class EditsWatch {
   #awayAt = -Infinity;
   /** The latest time at which OBS wasn't running. After its start, it needs a moment to show changes from the app. */
   #downAt = -Infinity;
-  /** When the streamer last undid a change in OBS. The app then needs a moment to add what is lost, and to hide what has appeared. */
+  /**
+   * When the streamer last undid a change in OBS. The app then needs a moment to add what is lost, and to hide what has
+   * appeared.
+   */
   undoneAt = -Infinity;
   #isProgramKnown = true;
   #collectionOpenedAt = -Infinity;

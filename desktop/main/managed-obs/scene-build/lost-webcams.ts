@@ -1,6 +1,6 @@
 /**
- * OBS forgets a webcam once its scenes show the phone, another webcam or no camera. If the webcam comes back, viewers must not hear a
- * microphone that the streamer has muted, nor see the room behind a filter.
+ * OBS forgets a webcam once its scenes show the phone, another webcam or no camera. If the webcam comes back, viewers
+ * must not hear a microphone that the streamer has muted, nor see the room behind a filter.
  */
 import type { ObsData } from '../connection/obs-client.ts';
 import type { Ask } from '../connection/requests.ts';
