@@ -17,5 +17,6 @@ const timer = setInterval(() => {
   if (!isAppGone && !isObsGone) return;
   clearInterval(timer);
   // If both are gone, what runs from the folders now belongs to an app that has been started since.
-  void (isObsGone ? Promise.resolve() : reapManagedObs(folders.filter(Boolean))).then(() => process.exit(0));
+  if (isObsGone) process.exit(0);
+  void reapManagedObs(folders.filter(Boolean)).then(() => process.exit(0));
 }, LOOK_EVERY_MS);
