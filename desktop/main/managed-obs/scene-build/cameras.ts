@@ -22,7 +22,7 @@ export const isStudioCamera = (inputName: unknown): inputName is string =>
 const PHONE = '';
 
 /** The id of a webcam, or `PHONE`. Undefined for a webcam that the streamer has yet to choose. */
-type Camera = string | undefined;
+export type Camera = string | undefined;
 
 /** By the names of the inputs that show them. */
 export type Cameras = ReadonlyMap<string, Camera>;

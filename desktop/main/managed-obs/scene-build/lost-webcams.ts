@@ -2,9 +2,9 @@
  * OBS forgets a webcam once its scenes show the phone, another webcam or no camera. If the webcam comes back, viewers
  * must not hear a microphone that the streamer has muted, nor see the room behind a filter.
  */
-import type { ObsData } from '../connection/obs-client.ts';
+import { type ObsData, unlessRefused } from '../connection/obs-client.ts';
 import type { Ask } from '../connection/requests.ts';
-import { cameraShownBy, isPhone, isStudioCamera } from './cameras.ts';
+import { type Camera, cameraShownBy, isPhone, isStudioCamera } from './cameras.ts';
 import type { SceneItem } from './scene-items.ts';
 import { readInput } from './sound-and-filters.ts';
 
@@ -13,11 +13,17 @@ export type LostWebcams = readonly ObsData[];
 
 const MOST = 20;
 
-/** Undefined if none of the items shows a webcam. */
-export async function readWebcam(items: readonly SceneItem[], ask: Ask): Promise<ObsData | undefined> {
+/** The webcam that `items` show now, and that they lose if their scene is to show `wanted`. Undefined if they lose none. */
+export async function readLostWebcam(
+  items: readonly SceneItem[],
+  wanted: Camera,
+  ask: Ask,
+): Promise<ObsData | undefined> {
   const inputName = items.map((item) => item.inputName).find(isStudioCamera);
-  const input = inputName && (await readInput(inputName, ask));
-  return input && !isPhone(input.id) ? input : undefined;
+  if (inputName === undefined) return undefined;
+  const input = await ask('GetInputSettings', { inputName }).catch(unlessRefused);
+  const isLost = input && !isPhone(input.inputKind) && cameraShownBy(input.inputKind, input.inputSettings) !== wanted;
+  return isLost ? readInput(inputName, ask) : undefined;
 }
 
 export function withLost(lost: LostWebcams = [], webcam: ObsData): LostWebcams {
