@@ -12,7 +12,8 @@ test('before an answer, the main process hears what its earlier orders have chan
     post: (message: MediaMessage) => void posted.push(message),
     onMessage: (to: typeof hear) => (hear = to),
   };
-  const config = { rtmpListenHost: '', rtmpListenPort: 0, rtmpAppPath: 'live', rtmpStreamKey: 'key', flvPort: 0 };
+  const hosts = { rtmpListenHost: '', rtmpHost: '' };
+  const config = { ...hosts, rtmpListenPort: 0, rtmpAppPath: 'live', rtmpStreamKey: 'key', flvPort: 0 };
   createMediaHost(
     port,
     (host) => new Streaming({ config, host, parts: withoutFeatures, flvOrigin: '*', multitrack: false }),

@@ -26,6 +26,6 @@ test.each([
     reserved.some((step) => port === rtmpListenPort + step)
       ? { code: 'EACCES', message: 'permission denied' }
       : probeRtmpPort(port, host);
-  const config = { rtmpListenHost: '127.0.0.1', rtmpListenPort };
+  const config = { rtmpListenHost: '127.0.0.1', rtmpHost: '127.0.0.1', rtmpListenPort };
   expect(await chooseIngestPort(config, probe)).toBe(rtmpListenPort + steps);
 });

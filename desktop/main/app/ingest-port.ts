@@ -13,14 +13,14 @@ const ANSWER_MS = 50;
 
 /** A port that another program uses is returned too, since it may be an earlier run of this app that soon ends. */
 export async function chooseIngestPort(
-  { rtmpListenHost: host, rtmpListenPort: usual }: Pick<Config, 'rtmpListenHost' | 'rtmpListenPort'>,
+  { rtmpListenHost, rtmpHost, rtmpListenPort: usual }: Pick<Config, 'rtmpListenHost' | 'rtmpHost' | 'rtmpListenPort'>,
   probe = probeRtmpPort,
 ): Promise<number> {
   for (let port = usual; port <= Math.min(usual + STEPS * STEP, 65_535); port += STEP) {
-    const isRefused = (await probe(port, host))?.code === 'EACCES';
+    const isRefused = (await probe(port, rtmpListenHost))?.code === 'EACCES';
     // `EACCES` means that Windows has reserved the port, or that another program uses it exclusively. Only such a
     // program accepts a connection.
-    if (isRefused && !(await canConnect(host, port, ANSWER_MS))) continue;
+    if (isRefused && !(await canConnect(rtmpHost, port, ANSWER_MS))) continue;
     if (port !== usual) console.log(`[main] Windows has reserved port ${usual}: the ingest uses port ${port}`);
     return port;
   }

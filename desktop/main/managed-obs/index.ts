@@ -110,7 +110,7 @@ export function createManagedObs(world: ManagedObsWorld) {
     },
   });
 
-  const publishUrl = `rtmp://${config.rtmpListenHost}:${config.rtmpListenPort}${SOURCE_A}`;
+  const publishUrl = `rtmp://${config.rtmpHost}:${config.rtmpListenPort}${SOURCE_A}`;
 
   let preparing: ReturnType<typeof prepareInstall> | undefined;
   const install = () =>

@@ -25,7 +25,7 @@ export { remoteControlPort } from './remote-control.ts';
 export { canvasOf, type CanvasSize, DEFAULT_BITRATE, OPTIMAL } from './output.ts';
 
 export interface StreamerObsWorld extends ImportWorld {
-  readonly config: Pick<Config, 'rtmpListenHost' | 'rtmpListenPort' | 'rtmpAppPath' | 'rtmpStreamKey'>;
+  readonly config: Pick<Config, 'rtmpHost' | 'rtmpListenPort' | 'rtmpAppPath' | 'rtmpStreamKey'>;
   /** An OBS that runs from one of these folders is the studio's OBS, not the streamer's. */
   readonly appFolders: readonly string[];
   /** Resolves once OBS can connect to the app, and never if the app can't open its port. */
@@ -45,7 +45,7 @@ export interface StreamerObs extends Feature, Pick<StreamerObsProcess, 'isUserOb
 
 export function createStreamerObs(world: StreamerObsWorld): StreamerObs {
   const { config, appFolders, listening, tellStreamer, quitting, ...importWorld } = world;
-  const server = `rtmp://${config.rtmpListenHost}:${config.rtmpListenPort}/${config.rtmpAppPath}`;
+  const server = `rtmp://${config.rtmpHost}:${config.rtmpListenPort}/${config.rtmpAppPath}`;
   const ingest = { server, key: config.rtmpStreamKey };
   const leavingPlatforms = { '[main] OBS is still linked to another platform': () => leavePlatforms(ingest) };
   const { startUserObsWatch, isUserObsRunning, restartUserObs } = createStreamerObsProcess(appFolders, undefined, () =>

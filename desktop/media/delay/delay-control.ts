@@ -41,13 +41,13 @@ export type DelayEngine = Pick<Streaming, 'emitStatus' | 'endProgramReaders' | '
 
 export interface DelayControlWorld {
   readonly multitrack: boolean;
-  readonly config: Pick<Config, 'rtmpListenHost' | 'rtmpListenPort' | 'rtmpStreamKey'>;
+  readonly config: Pick<Config, 'rtmpHost' | 'rtmpListenPort' | 'rtmpStreamKey'>;
   readonly card: ConnectionLostCard;
 }
 
 export function createDelayControl(engine: Streaming, irl: DelayHost, world: DelayControlWorld): StreamDelay {
   for (const root of [defaultSpoolRoot, cardRoot]) void sweepOrphans(root, isRunning);
-  const { rtmpListenHost: host, rtmpListenPort: port, rtmpStreamKey: key } = world.config;
+  const { rtmpHost: host, rtmpListenPort: port, rtmpStreamKey: key } = world.config;
   const control: StreamDelay = new StreamDelay(engine, irl, {
     multitrack: world.multitrack,
     newForward: () =>

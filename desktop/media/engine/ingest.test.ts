@@ -10,7 +10,7 @@ test('the ingest opens even if another program has the same port on another addr
   const other = createServer().listen(port, '127.0.0.2');
   await once(other, 'listening');
   onTestFinished(() => void other.close());
-  const config = { rtmpListenHost: '127.0.0.1', rtmpListenPort: port, rtmpAppPath: '', rtmpStreamKey: '', flvPort: 0 };
+  const config = { rtmpListenHost: '127.0.0.1', rtmpListenPort: port, flvPort: 0 };
   const opened = await openIngest(config, '*');
   if (opened.ok) onTestFinished(() => opened.server.close());
   expect(opened).toMatchObject({ ok: true });
@@ -18,7 +18,7 @@ test('the ingest opens even if another program has the same port on another addr
 
 test('the app reaches its own ingest even if the ingest is meant for an OBS on another PC', async () => {
   const port = await freePort();
-  const config = { rtmpListenHost: '127.0.0.3', rtmpListenPort: port, rtmpAppPath: '', rtmpStreamKey: '', flvPort: 0 };
+  const config = { rtmpListenHost: '127.0.0.3', rtmpListenPort: port, flvPort: 0 };
   const opened = await openIngest(config, '*');
   if (opened.ok) onTestFinished(() => opened.server.close());
   const hosts = ['127.0.0.3', '127.0.0.1', '127.0.0.2'];

@@ -5,10 +5,7 @@ import { RtmpServer } from '#platform/rtmp/index.ts';
 import { errorText } from '#shared/error-text.ts';
 import { isCount } from '#shared/outside-data.ts';
 
-export type ListenerConfig = Pick<
-  Config,
-  'rtmpListenHost' | 'rtmpListenPort' | 'rtmpAppPath' | 'rtmpStreamKey' | 'flvPort'
->;
+export type ListenerConfig = Pick<Config, 'rtmpListenHost' | 'rtmpListenPort' | 'flvPort'>;
 
 export type OpenedIngest =
   | { ok: true; server: RtmpServer; isFlvServed: boolean }

@@ -7,7 +7,8 @@ import { Streaming } from './streaming.ts';
 import { withoutFeatures } from './testing/without-features.ts';
 
 async function startEngine() {
-  const config = { rtmpListenHost: '127.0.0.1', rtmpAppPath: 'live', rtmpStreamKey: 'rerududi', flvPort: 0 };
+  const hosts = { rtmpListenHost: '127.0.0.1', rtmpHost: '127.0.0.1' };
+  const config = { ...hosts, rtmpAppPath: 'live', rtmpStreamKey: 'rerududi', flvPort: 0 };
   const host = Object.fromEntries(HOST_METHODS.map((method) => [method, vi.fn(() => Promise.resolve(null))]));
   const streaming = new Streaming({
     config: { ...config, rtmpListenPort: await freePort() },

@@ -16,7 +16,7 @@ function create({ hasLightCopy = true } = {}) {
   const startFfmpeg = vi.fn(start);
   const outputs = () => [...running].map(({ output }) => output);
   const end = (output: string) => [...running].find((ffmpeg) => ffmpeg.output === output)?.end();
-  const config = { rtmpListenHost: '127.0.0.1', rtmpListenPort: 1935, flvPort: 8001 };
+  const config = { rtmpHost: '127.0.0.1', rtmpListenPort: 1935, flvPort: 8001 };
   const previews = createPreviews({ config, programUrl: () => world.programUrl, hasLightCopy, startFfmpeg });
   return { previews, world, outputs, end, startFfmpeg };
 }

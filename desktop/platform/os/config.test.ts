@@ -42,6 +42,16 @@ test('a port that is 0 or no number gives the usual port', () => {
   expect(readConfig([], { RERUDUDI_RTMP_PORT: '1940' }).rtmpListenPort).toBe(1940);
 });
 
+test.each([
+  ['', '127.0.0.1', '127.0.0.1'],
+  ['192.168.1.5', '192.168.1.5', '192.168.1.5'],
+  ['0.0.0.0', '0.0.0.0', '127.0.0.1'],
+  ['::', '::', '127.0.0.1'],
+])('with RERUDUDI_RTMP_HOST=%s, the ingest listens on %s, and this PC reaches it at %s', (env, listens, reached) => {
+  const config = readConfig([], { RERUDUDI_RTMP_HOST: env });
+  expect(config).toMatchObject({ rtmpListenHost: listens, rtmpHost: reached });
+});
+
 test('an address loses one slash at its end, and a play address needs a host and a key', () => {
   expect(shellUrl('http://a/')).toBe('http://a/app');
   expect(shellUrl('http://a//')).toBe('http://a//app');

@@ -8,7 +8,10 @@ export interface Config {
   readonly envName: string;
   readonly envLabel: string;
   readonly isDefaultEnv: boolean;
+  /** Only the ingest itself needs this address. */
   readonly rtmpListenHost: string;
+  /** Where the programs on this PC reach the ingest. */
+  readonly rtmpHost: string;
   readonly rtmpListenPort: number;
   readonly rtmpAppPath: string;
   /** No secret: the streamer's OBS sends to the same stream name on every PC. */
@@ -23,16 +26,21 @@ export interface Environment {
   readonly isDefault: boolean;
 }
 
+/** An ingest that listens on one of these receives streams on all addresses of the PC. Windows can't connect to them. */
+const ALL_ADDRESSES = ['0.0.0.0', '::'];
+
 type Variables = Readonly<Record<string, string | undefined>>;
 
 export function readConfig(argv: readonly string[] = process.argv, env: Variables = process.env): Config {
   const { apiBaseUrl, envName, label, isDefault } = resolveEnvironment(argv, env);
+  const rtmpListenHost = env.RERUDUDI_RTMP_HOST || '127.0.0.1';
   return {
     apiBaseUrl,
     envName,
     envLabel: label,
     isDefaultEnv: isDefault,
-    rtmpListenHost: env.RERUDUDI_RTMP_HOST || '127.0.0.1',
+    rtmpListenHost,
+    rtmpHost: ALL_ADDRESSES.includes(rtmpListenHost) ? '127.0.0.1' : rtmpListenHost,
     rtmpListenPort: portOr(env.RERUDUDI_RTMP_PORT, RTMP_PORT),
     rtmpAppPath: 'live',
     rtmpStreamKey: 'rerududi',

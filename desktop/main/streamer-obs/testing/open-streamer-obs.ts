@@ -6,7 +6,7 @@ import { followIngest, leavePlatforms } from '../configure.ts';
 export function openStreamerObs({ rtmpListenPort = 1935 } = {}) {
   const told: string[] = [];
   const { handlers, whenReady } = createStreamerObs({
-    config: { rtmpListenHost: '127.0.0.1', rtmpListenPort, rtmpAppPath: 'live', rtmpStreamKey: 'rerududi' },
+    config: { rtmpHost: '127.0.0.1', rtmpListenPort, rtmpAppPath: 'live', rtmpStreamKey: 'rerududi' },
     appFolders: [],
     preferences: { readPrefs: () => ({}), writePref: () => {} },
     apiFetch: async () => ({ ok: false, status: 0, data: null }),
