@@ -161,7 +161,7 @@ export function createScenesStage({ isOnDisk }: ScenesStageOptions) {
         showStart: lastShow.start({ activeId, askedAt, chosenAt }, goesOn),
       });
       await sleep(OPENING_MS);
-      const obs = new PaperObs(CANVAS);
+      const obs = new PaperObs(CANVAS, prepared.collections);
       const { client } = obs;
       const launch = {
         ...compiler,

@@ -34,6 +34,7 @@ export { compileForObs, inputNamesInObs, NO_HANGS, inputNames } from './scene-bu
 export type { HangRecovery, QuarantineEntry } from './scene-build/hang-recovery.ts';
 export type { ReadyHandle, StudioHandle } from './launch/studio-handle.ts';
 export { type ObsEvent, unlessRefused } from './connection/obs-client.ts';
+export type { OpenCollection } from './connection/open-collection.ts';
 export { hasObsFailed, isLaunchArmDeadlock, shouldArmObsAtLaunch, shouldRetryLaunchArm } from './launch/at-launch.ts';
 export { multicanvasEnabledFor, shouldArmPortrait } from './launch/multicanvas-plan.ts';
 export type { PortraitHandle } from './launch/portrait-instance.ts';

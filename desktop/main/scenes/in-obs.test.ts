@@ -59,8 +59,8 @@ test.each<[string, (page: SceneSource, url: string) => readonly (readonly [strin
       takenOut: new Map(),
     });
   }
-  inObs.setThere(2, false);
-  inObs.setThere(3, false);
+  inObs.noteGone(2);
+  inObs.noteGone(3);
   const shown = inObs.shown(1);
   const [page] = sceneOf('page').sources;
   const changes = new Map<string, unknown>([...(page ? edit(page, `${url}new`) : []), ['x page', 30]]);

@@ -1,11 +1,16 @@
 /** Remembers what the service's scenes contain in the running OBS, and which source each of their items shows. */
-import { createInTurn } from '#shared/in-turn.ts';
 import { recordOf } from '#shared/outside-data.ts';
 import { clampDeviceId } from '#shared/scene-schema/env-support.ts';
 import { sceneCamera } from '#shared/scene-schema/scene-camera.ts';
 import { isLiveManaged } from '#shared/scene-schema/scene-marks.ts';
 import type { Scene, SceneSource } from '#shared/scene-schema/scene.ts';
-import { inputNamesInObs, inputNames, isStudioCamera, type StudioHandle } from '../managed-obs/index.ts';
+import {
+  inputNamesInObs,
+  inputNames,
+  isStudioCamera,
+  type OpenCollection,
+  type StudioHandle,
+} from '../managed-obs/index.ts';
 import { type Changes, changesBetween, contentChanges, contentOfAdded, visibility, withChanges } from './changes.ts';
 
 /** A scene in OBS as the app last built or read it. */
@@ -31,19 +36,24 @@ export interface SeenItem {
 
 export type ScenesInObs = ReturnType<typeof createScenesInObs>;
 
+/** `home` holds the service's scenes. What the app knows of any other collection is forgotten once OBS leaves it. */
+export function createCollectionsInObs(collection: () => OpenCollection) {
+  const home = createScenesInObs();
+  let away = { collection: collection(), scenes: createScenesInObs() };
+  const inObs = (): ScenesInObs => {
+    const open = collection();
+    if (open.isHome) return home;
+    if (open !== away.collection) away = { collection: open, scenes: createScenesInObs() };
+    return away.scenes;
+  };
+  return { home, inObs };
+}
+
+/** The scenes of one scene collection. */
 export function createScenesInObs() {
-  const newCollection = () => ({
-    scenes: new Map<number, ShownScene>(),
-    /** The scenes that the streamer has deleted or renamed in OBS. An undo may bring them back. */
-    gone: new Set<number | undefined>(),
-  });
-  /** The scene collection that holds the service's scenes. */
-  const home = newCollection();
-  let { scenes, gone } = home;
-  let leaving = new AbortController();
-  let onReturn = () => {};
-  let onAway = () => {};
-  let onBack = (_sceneId: number) => {};
+  const scenes = new Map<number, ShownScene>();
+  /** The scenes that the streamer has deleted or renamed in OBS. An undo may bring them back. */
+  const gone = new Set<number | undefined>();
   /** What the app has built again after the streamer had deleted or renamed it in OBS, as it was until then. */
   const rebuilt = new Map<number, ShownScene | undefined>();
   /** The name may be that of an input or of a group. */
@@ -85,8 +95,6 @@ export function createScenesInObs() {
   };
   return {
     scenesSeenWith,
-    /** Builds and reads of scenes run one at a time, so that the app never reads a half-built scene. */
-    inTurn: createInTurn(),
     /** Undefined if the scene was deleted or renamed in OBS, or if the app hasn't built it there. */
     shown: (sceneId: number) => (gone.has(sceneId) ? undefined : scenes.get(sceneId)),
     record: (sceneId: number, scene: ShownScene) => void scenes.set(sceneId, scene),
@@ -109,27 +117,6 @@ export function createScenesInObs() {
       const cameraItem = [...now.items.values()].find(({ sourceId }) => sourceId === camera?.id);
       if (camera?.type === 'camera') takeWebcam(cameraItem?.inputName, clampDeviceId(camera.deviceId));
     },
-    /** OBS begins to open another scene collection, in which no half-built scene may end up. */
-    leave(): void {
-      ({ scenes, gone } = newCollection());
-      rebuilt.clear(); // In another collection, OBS forgets what could be undone.
-      leaving.abort();
-    },
-    /**
-     * Called when OBS has opened a scene collection. Unless it is the collection with the service's scenes (`isHome`),
-     * none of its scenes counts as a scene of the service.
-     */
-    enter({ isHome }: { readonly isHome: boolean }): void {
-      ({ scenes, gone } = isHome ? home : newCollection());
-      leaving = new AbortController();
-      if (isHome) onReturn();
-      else onAway();
-    },
-    /** Aborted once OBS leaves the scene collection that it has open now. */
-    collectionLeft: () => leaving.signal,
-    isAway: () => scenes !== home.scenes,
-    whenHome: (run: () => void) => void (onReturn = run),
-    whenAway: (run: () => void) => void (onAway = run),
     rename(before: string, inputName: string): void {
       for (const [sceneId, shown] of scenes) {
         const items = new Map(shown.items);
@@ -150,13 +137,10 @@ export function createScenesInObs() {
       if (before) scenes.set(sceneId, before);
       else scenes.delete(sceneId);
     },
-    /** Also called after a build of the app. */
-    whenBack: (run: typeof onBack) => void (onBack = run),
     forget: (sceneId: number) => void scenes.delete(sceneId),
-    setThere(sceneId: number | undefined, isThere: boolean): void {
-      if (!isThere) gone.add(sceneId);
-      else if (gone.delete(sceneId) && sceneId !== undefined) onBack(sceneId);
-    },
+    noteGone: (sceneId: number | undefined) => void gone.add(sceneId),
+    /** Returns whether the scene was gone before. */
+    noteBack: (sceneId: number | undefined): boolean => gone.delete(sceneId),
     sceneIds: (): readonly number[] => [...scenes.keys()],
     /** All scenes if the input is new, because any of them may contain it. */
     scenesThatMayShow(inputName: unknown): readonly number[] {

@@ -86,7 +86,7 @@ test.each([[true], [false]])(
     await start();
     expect(opened()).toBe('VeskStream.json');
     lay(join(scenes, '../../user.ini'), '[Basic]\nSceneCollection=Talk\nSceneCollectionFile=Talk\n');
-    expect(await start({ goesOn: true })).toMatchObject({ isAway: true });
+    expect(await start({ goesOn: true })).toMatchObject({ collections: { open: 'Talk', home: 'VeskStream' } });
     expect(opened()).toBe('Talk.json');
     await start({ diskLoad });
     const read = (name: string) => JSON.parse(readFileSync(join(scenes, name), 'utf8')) as object;
@@ -108,7 +108,10 @@ test("after a crash OBS opens the service's scenes again, even if the streamer h
   const { scenes, opened, start } = setUp(EMPTY, {});
   await start();
   renameSync(join(scenes, 'VeskStream.json'), join(scenes, 'My_show.json'));
-  expect(await start({ goesOn: true })).toMatchObject({ sceneSource: 'model', isAway: false });
+  expect(await start({ goesOn: true })).toMatchObject({
+    sceneSource: 'model',
+    collections: { open: 'VeskStream', home: 'VeskStream' },
+  });
   expect(opened()).toBe('VeskStream.json');
 });
 

@@ -135,7 +135,8 @@ async function launchOnce(launch: PreparedLaunch, isFirst: boolean): Promise<Stu
   const hasPlugin = hasVerticalPlugin(baseDir);
   const port = await chooseControlPort(launch.port, [baseDir, physicalBaseDir]);
   const { mark, holdsPassword, prepared } = await prepareObs(launch, port, hasPlugin);
-  const { activeId } = prepared;
+  const { activeId, collections } = prepared;
+  const isHome = collections.open === collections.home;
   throwIfCalledOff(launch);
 
   console.log(
@@ -157,10 +158,10 @@ async function launchOnce(launch: PreparedLaunch, isFirst: boolean): Promise<Stu
     throwIfCalledOff(launch);
     const onSilence = () => {
       // If only the first start of OBS hangs, the PC may just have been busy.
-      const isOurs = prepared.sceneSource === 'model' && !prepared.isAway;
+      const isOurs = prepared.sceneSource === 'model' && isHome;
       if (isOurs && prepared.isOnDisk && !isFirst) blameAnOverlay({ ...launch, activeId, isLoading: true });
     };
-    const client = await connectWithRetry({ port, password, mark, signal: program.ended, onSilence });
+    const client = await connectWithRetry({ port, password, collections, mark, signal: program.ended, onSilence });
     if (!client) throw new Error('OBS websocket did not come up');
     const studio = await establish(launch, program, {
       ...launch,
@@ -184,7 +185,7 @@ async function launchOnce(launch: PreparedLaunch, isFirst: boolean): Promise<Stu
     await maskObsLogs(baseDir);
     throwIfCalledOff(launch);
     // OBS may hang because of the streamer's own scene collection, so the next start opens the service's scenes.
-    if (prepared.isAway && !isFirst) await openAppCollection(baseDir).catch(() => undefined);
+    if (!isHome && !isFirst) await openAppCollection(baseDir).catch(() => undefined);
     throw error;
   } finally {
     signal?.removeEventListener('abort', callOff);

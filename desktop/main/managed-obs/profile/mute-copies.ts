@@ -11,30 +11,26 @@ import type { ObsClient } from '../connection/obs-client.ts';
 import { call } from '../connection/requests.ts';
 import { cameraShownBy, isStudioCamera } from '../scene-build/cameras.ts';
 import { isManagedSceneName } from '../scene-name.ts';
-import { parseCollection, readActiveCollection, saveCollection } from './active-collection.ts';
+import { parseCollection, saveCollection } from './active-collection.ts';
 import { savedCollections, scenesDir } from './files.ts';
 import { itemsOf, type Saved } from './sources-of-obs.ts';
 
 /** OBS keeps this mark with the source. A copy that the streamer has muted themselves lacks it, and stays muted. */
 const MARK = 'mutedWithOriginal';
 
-export function muteCopies(obs: Pick<ObsClient, 'request' | 'onEvent'>, baseDir: string): void {
-  const active = readActiveCollection(baseDir);
-  /** The name of the collection that OBS has open. Undefined while OBS opens one, and reports what is muted there. */
-  let open = active.ok ? active.collection.name : '';
+export function muteCopies(obs: Pick<ObsClient, 'request' | 'onEvent' | 'collection'>, baseDir: string): void {
   const turnCopies = async (inputName: string, muted: boolean) => {
     const isCopy = isStudioCamera(inputName) ? await sameCamera(obs, inputName) : sameSource(inputName);
     for (const file of savedCollections(baseDir)) {
       const path = join(scenesDir(baseDir), file);
       const collection = recordOf(parseCollection(readText(path) ?? ''));
-      const turned = collection.name === open ? collection : withCopies(collection, isCopy, muted);
+      const turned = collection.name === obs.collection().name ? collection : withCopies(collection, isCopy, muted);
       if (turned !== collection) saveCollection({ path, collection: turned });
     }
   };
-  obs.onEvent(({ eventType, eventData: { inputName, inputMuted, sceneCollectionName } }) => {
-    if (eventType === 'CurrentSceneCollectionChanging') open = undefined;
-    if (eventType === 'CurrentSceneCollectionChanged') open = sceneCollectionName;
-    if (eventType !== 'InputMuteStateChanged' || open === undefined) return;
+  obs.onEvent(({ eventType, eventData: { inputName, inputMuted } }) => {
+    // While OBS opens a collection, it reports what is muted there.
+    if (eventType !== 'InputMuteStateChanged' || obs.collection().name === undefined) return;
     turnCopies(String(inputName), inputMuted === true).catch((error: unknown) =>
       console.warn(`[studio] a muted source may be heard in another scene collection: ${errorText(error)}`),
     );

@@ -1,5 +1,7 @@
 import { expect, test, vi } from 'vitest';
+import { createInTurn } from '#shared/in-turn.ts';
 import type { Scene } from '#shared/scene-schema/scene.ts';
+import { openCollection } from '../../../../test/support/open-collection.ts';
 import { type BuilderWorld, createBuilder } from '../builder.ts';
 import { visibility, withChanges } from '../changes.ts';
 import { createScenesInObs } from '../in-obs.ts';
@@ -17,10 +19,11 @@ test.each([
   inObs.recordBuild(1, scene, new Map([['studio-cam', 7]]));
   const ask = vi.fn(async () => ({}));
   const world = {
-    handle: { chosenScene: () => 1, ws: { gone: new AbortController().signal } },
+    handle: { chosenScene: () => 1, ws: { collection: openCollection } },
     obs: { ask, requestScenes: async () => ({ scenes: [{ name: 'VeskStream-1' }] }) },
     service: { list: async () => ({ rows: [row], ids: [1], activeId: 1 }), withEdits: () => row.scene },
-    inObs,
+    inObs: () => inObs,
+    inTurn: createInTurn(),
     missed: createMissedPresses(),
     takeInEdits: async () => true,
     lastSource: { slot: null },
@@ -31,10 +34,10 @@ test.each([
   const follower = createFollower({ ...world, setOverlay } as unknown as FollowWorld);
   const status = { body: {}, shared: {}, isWhole: true, askedAt: 0 };
 
-  inObs.setThere(1, false);
+  inObs.noteGone(1);
   ask.mockRejectedValueOnce(new Error('no such scene'));
   await expect(setOverlay({ sceneId: 1, sourceId: 'cam', visible: false })).rejects.toThrow();
-  inObs.setThere(1, true);
+  inObs.noteBack(1);
   ask.mockClear();
   await follower.follow(status);
   const item = { sceneName: 'VeskStream-1', sceneItemId: 7 };
@@ -47,15 +50,13 @@ test.each([
   ["the service's collection", true, ['VeskStream-2']],
   ['a copy of that collection', false, []],
 ])('with %s open, a scene that the service no longer has is deleted: %s', async (_collection, isHome, expected) => {
-  const inObs = createScenesInObs();
-  inObs.enter({ isHome });
   const removeScene = vi.fn(async (_name: string) => ({ ok: true }));
   const scenes = [{ name: 'VeskStream-1' }, { name: 'VeskStream-2' }];
   const follower = createFollower({
-    handle: { chosenScene: () => 1 },
+    handle: { chosenScene: () => 1, ws: { collection: () => openCollection({ isHome }) } },
     obs: { removeScene, requestScenes: async () => ({ scenes, currentProgramSceneName: 'VeskStream-1' }) },
     service: { list: async () => ({ rows: [], ids: [1], activeId: 1 }) },
-    inObs,
+    inObs: createScenesInObs,
     lastSource: {},
     isObsWindowOpen: () => false,
     isOver: () => false,
@@ -65,8 +66,6 @@ test.each([
 });
 
 test('a scene that the streamer has deleted in OBS and then chosen on a page is on air as soon as OBS has it again', async () => {
-  const inObs = createScenesInObs();
-  inObs.enter({ isHome: true });
   const inThisObs = ['VeskStream-1'];
   const setScene = vi.fn(async (id: number) => {
     if (!inThisObs.includes(`VeskStream-${id}`)) throw new Error('no such scene');
@@ -74,12 +73,12 @@ test('a scene that the streamer has deleted in OBS and then chosen on a page is 
   const scenes = () => inThisObs.map((name) => ({ name }));
   const row = { id: 2, name: '', scene: { sources: [] } };
   const follower = createFollower({
-    handle: { chosenScene: () => 1, setScene },
+    handle: { chosenScene: () => 1, setScene, ws: { collection: openCollection } },
     obs: { requestScenes: async () => ({ scenes: scenes(), currentProgramSceneName: 'VeskStream-1' }) },
     service: { list: async () => ({ rows: [row], ids: [1, 2], activeId: 2 }), withEdits: () => row.scene },
     build: async () => void inThisObs.push('VeskStream-2'),
     reapplySound: async () => undefined,
-    inObs,
+    inObs: createScenesInObs,
     lastSource: {},
     missed: createMissedPresses(),
     isObsWindowOpen: () => false,
@@ -95,16 +94,20 @@ test.each([
   ['if it is chosen on the phone', true, 2, [2]],
 ])('a scene that was deleted in OBS is built again %s: %s', async (_when, isOpen, activeId, expected) => {
   const inObs = createScenesInObs();
-  inObs.setThere(2, false);
+  inObs.noteGone(2);
   const built: number[] = [];
   const rows = [1, 2].map((id) => ({ id, scene: { sources: [] } }));
   const follower = createFollower({
-    handle: { chosenScene: () => 1, setScene: () => Promise.reject(new Error('no such scene')) },
+    handle: {
+      chosenScene: () => 1,
+      setScene: () => Promise.reject(new Error('no such scene')),
+      ws: { collection: openCollection },
+    },
     obs: { requestScenes: async () => ({ scenes: [{ name: 'VeskStream-1' }] }) },
     service: { list: async () => ({ rows, ids: [1, 2], activeId }), withEdits: () => ({ sources: [] }) },
     build: async ({ id }: { id: number }) => void built.push(id),
     reapplySound: async () => undefined,
-    inObs,
+    inObs: () => inObs,
     lastSource: {},
     missed: createMissedPresses(),
     isObsWindowOpen: () => isOpen,

@@ -10,10 +10,10 @@ import type { SceneList, SceneRow, ServiceScenes } from '../service-scenes.ts';
 import { activeSlotFromSwitchEvents, missingModelScenes, orphanScenesToRemove, resolveSceneFlip } from './rules.ts';
 
 export interface FollowWorld {
-  readonly handle: Pick<StudioHandle, 'setScene' | 'chosenScene'>;
+  readonly handle: Pick<StudioHandle, 'setScene' | 'chosenScene' | 'ws'>;
   readonly obs: Pick<ObsControls, 'requestScenes' | 'removeScene' | 'readScene'>;
   readonly service: ServiceScenes;
-  readonly inObs: ScenesInObs;
+  readonly inObs: () => ScenesInObs;
   /** Also tells the service. Resolves to false if another scene was chosen meanwhile, or if the studio has ended. */
   readonly showScene: (sceneId: number) => Promise<boolean>;
   readonly setOverlay: (overlay: Overlay) => Promise<void>;
@@ -66,7 +66,7 @@ export function createFollower(world: FollowWorld) {
     // OBS lists no scenes while it opens another scene collection, and parts of a scene built now would end up there.
     if (names.length === 0) return;
     // Nothing is removed from a scene collection of the streamer's own.
-    const orphans = inObs.isAway() ? [] : orphanScenesToRemove(names, ids, currentProgramSceneName);
+    const orphans = handle.ws.collection().isHome ? orphanScenesToRemove(names, ids, currentProgramSceneName) : [];
     for (const name of orphans) {
       if (isOver()) return;
       // OBS starts with an empty scene "Scene". If it has items, the streamer has put them there.
@@ -77,7 +77,7 @@ export function createFollower(world: FollowWorld) {
     }
     // An undo in OBS crashes OBS if it brings back a scene that is there already. So as long as the streamer can press
     // Ctrl+Z, a scene that they have deleted or renamed is built only if it must be shown.
-    const isLeftOut = (id: number) => world.isObsWindowOpen() && inObs.isGone(id) && id !== toShow;
+    const isLeftOut = (id: number) => world.isObsWindowOpen() && inObs().isGone(id) && id !== toShow;
     const missing = missingModelScenes(names, ids).filter((id) => !isLeftOut(id));
     let hasBuilt = false;
     for (const row of rows.filter(({ id }) => missing.includes(id))) {
@@ -119,13 +119,17 @@ export function createFollower(world: FollowWorld) {
 
   /** The overlays that are visible in OBS but hidden at the service, or the other way round. */
   const astray = (row: SceneRow) => {
-    const shown = new Map(inObs.shown(row.id)?.scene.sources.map(({ id, visible }) => [id, visible]));
+    const shown = new Map(
+      inObs()
+        .shown(row.id)
+        ?.scene.sources.map(({ id, visible }) => [id, visible]),
+    );
     const scene = service.withEdits(row);
-    const isOnlyInObs = inObs.isEditedOnlyInObs(row.id, scene);
+    const isOnlyInObs = inObs().isEditedOnlyInObs(row.id, scene);
     return scene.sources.filter(({ id, visible }) => {
       // Whether the streamer showed or hid the source while OBS wasn't available.
       const isMissed = missed.has({ sceneId: row.id, sourceId: id });
-      const isFollowed = isMissed || (!inObs.isAway() && !isOnlyInObs);
+      const isFollowed = isMissed || (handle.ws.collection().isHome && !isOnlyInObs);
       return isFollowed && shown.get(id) === !visible && refused.get(`${row.id}:${id}`) !== visible;
     });
   };
@@ -137,9 +141,9 @@ export function createFollower(world: FollowWorld) {
       refused.delete(key);
       console.log(`[reconcile] applied overlay ${key} → ${visible}`);
     } catch (error) {
-      const { scene } = inObs.shown(sceneId) ?? {};
+      const { scene } = inObs().shown(sceneId) ?? {};
       // `refused` lasts until the scene is rebuilt, but a scene that can be edited only in OBS is never rebuilt.
-      if (!scene || !inObs.isEditedOnlyInObs(sceneId, scene)) refused.set(key, visible);
+      if (!scene || !inObs().isEditedOnlyInObs(sceneId, scene)) refused.set(key, visible);
       console.warn(`[reconcile] setOverlay ${key} deferred (won't retry until scene re-applies): ${errorText(error)}`);
     }
   };

@@ -1,0 +1,6 @@
+/** Which scene collection a stand-in for OBS has open: by default, the collection with the service's scenes. */
+import type { OpenCollection } from '../../desktop/main/managed-obs/index.ts';
+
+export const openCollection = (collection: Partial<OpenCollection> = {}): OpenCollection => {
+  return { name: 'VeskStream', isHome: true, left: new AbortController().signal, ...collection };
+};
