@@ -69,7 +69,9 @@ async function goLive(): Promise<void> {
 const relayStops = () => service.requests.filter(({ path }) => path === '/api/streaming/relay/stop').length;
 
 test('the packed app shows the page of the service, broadcasts and quits', async () => {
-  expect(existsSync(join(packed.resources, 'obs/bin/64bit/obs64.exe'))).toBe(true);
+  for (const path of ['bin/64bit/obs64.exe', 'data/obs-studio/themes/ZorvStream.ovt']) {
+    expect(existsSync(join(packed.resources, 'obs', path)), path).toBe(true);
+  }
   await start();
   await goLive();
   expect(relayStops()).toBe(0);

@@ -51,6 +51,31 @@ test('a new profile opens without a wizard, in the wanted size, and with encoder
   });
 });
 
+test("OBS starts in the app's colours until the streamer chooses another theme", async () => {
+  const theme = readFileSync(new URL('../../../../build/ZorvStream.ovt', import.meta.url), 'utf8');
+  await ensureObsConfig(base, {});
+  expect(theme).toContain(`id: '${ini('user.ini', 'Appearance').Theme}';`);
+  lay(inProfile('user.ini'), '[Appearance]\nTheme=com.obsproject.Yami.Light\n');
+  await ensureObsConfig(base, {});
+  expect(ini('user.ini', 'Appearance')).toEqual({ Theme: 'com.obsproject.Yami.Light' });
+});
+
+test('of the docks in OBS, only the controls with which the streamer could stop the stream are hidden', async () => {
+  await ensureObsConfig(base, {});
+  const layout = Buffer.from(ini('user.ini', 'BasicWindow').DockState ?? '', 'base64').toString('latin1');
+  // Qt writes two bytes for each letter of a dock's name, and then 1 if the dock is shown.
+  const docks = [...layout.matchAll(/((?:\0[a-z])+)\0D\0o\0c\0k(.)/gs)];
+  const shown = docks.map(([, name = '', isShown]) => [name.replaceAll('\0', ''), isShown === '\x01']);
+  expect(Object.fromEntries(shown)).toEqual({
+    scenes: true,
+    sources: true,
+    mixer: true,
+    stats: true,
+    transitions: true,
+    controls: false,
+  });
+});
+
 test.each([
   [
     'of an older version',
