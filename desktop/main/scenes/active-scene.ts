@@ -12,13 +12,12 @@ export const forAtMostASecond = (telling: Promise<unknown>) => Promise.race([tel
 export function createActivateScene(service: Pick<ServiceScenes, 'activate'>) {
   let latest = 0;
   /**
-   * The service and `building`, a rebuild of the scene, delay `show` by a second at most. Resolves to false if another
-   * scene was chosen meanwhile.
+   * Shows the scene once `isReady` has resolved. The service delays that by a second at most. Resolves to false if
+   * another scene was chosen meanwhile.
    */
-  return async (sceneId: number, show: () => Promise<boolean>, building?: Promise<unknown>): Promise<boolean> => {
+  return async (sceneId: number, show: () => Promise<boolean>, isReady?: Promise<unknown>): Promise<boolean> => {
     const turn = ++latest;
-    const built = building?.catch(() => undefined);
-    await forAtMostASecond(Promise.all([service.activate(sceneId), built]));
+    await Promise.all([forAtMostASecond(service.activate(sceneId)), isReady]);
     return turn === latest && show();
   };
 }

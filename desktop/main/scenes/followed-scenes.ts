@@ -40,6 +40,8 @@ export interface FollowedScenesWorld {
 
 export interface FollowedScenes {
   readonly obs: ObsControls;
+  /** Whether OBS has the scene, perhaps in an older version. */
+  readonly has: (sceneId: number) => boolean;
   readonly show: (sceneId: number) => Promise<boolean>;
   /** Doesn't show the scene. A scene that can be edited only in OBS stays as it is there. */
   readonly build: (row: SceneRow) => Promise<void>;
@@ -128,6 +130,7 @@ export function createFollowedScenes(handle: ReadyHandle, world: FollowedScenesW
 
   return {
     obs,
+    has: (sceneId) => inObs().shown(sceneId) !== undefined,
     show,
     async build(row) {
       await build(row);

@@ -39,8 +39,10 @@ export function pageHandlers({ running, ofAccount }: PageHandlersWorld) {
     'studio.applyScene': answering(async ({ id, activate }) => {
       const sceneId = requireSceneId(id);
       const building = build(sceneId);
-      // OBS shows the scene after its rebuild, or the old version first if the rebuild doesn't begin within a second.
-      if (activate !== false) await ofAccount().activateScene(sceneId, show(sceneId), building);
+      const isNew = running()?.has(sceneId) === false;
+      // If its rebuild takes longer than a second, OBS shows the old version of the scene first.
+      const isReady = isNew ? building : forAtMostASecond(building.catch(() => undefined));
+      if (activate !== false) await ofAccount().activateScene(sceneId, show(sceneId), isReady);
       return { ok: true as const, applied: await building };
     }),
     'studio.setOverlay': answering(async ({ id, sourceId, visible }) => {
