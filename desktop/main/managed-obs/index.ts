@@ -26,7 +26,7 @@ import type { StudioHandle } from './launch/studio-handle.ts';
 import { LastShow } from './live/last-show.ts';
 import { createObsControls, type LastingControls } from './live/obs-controls.ts';
 import { HangRecovery } from './scene-build/hang-recovery.ts';
-import { readScenes, readStudioUrl, type WithEdits } from './service-reads.ts';
+import { readScenes, readStudioUrl, readTwitchKey, type WithEdits } from './service-reads.ts';
 
 export { isSameKind } from './scene-build/build-scene.ts';
 export { isStudioCamera } from './scene-build/cameras.ts';
@@ -170,6 +170,8 @@ export function createManagedObs(world: ManagedObsWorld) {
     baseDir: async () => (await install()).baseDir,
     endLeftovers,
     launch,
+    /** For an OBS that streams straight to Twitch. Undefined unless a developer has turned that on. */
+    twitchKey: flags.twitchEnhanced ? () => readTwitchKey(apiFetch) : undefined,
     portrait,
     /** Takes what the streamer presses while OBS starts again. It is in force before viewers see OBS. */
     nextObs: createObsControls({

@@ -27,7 +27,7 @@ import { createAudioMatrix } from './audio-matrix.ts';
 import { createGpuRecovery } from './gpu-recovery.ts';
 import { hangNotice } from './hang-notice.ts';
 import { createIngestWait } from './ingest-wait.ts';
-import { type ArmOptions, createKeeper } from './keeper.ts';
+import { type ArmOptions, createKeeper, type KeeperWorld } from './keeper.ts';
 import { patiently } from './patience.ts';
 import { createPhoneWatch } from './phone-watch.ts';
 import { createPortrait, type PortraitWorld } from './portrait.ts';
@@ -47,6 +47,7 @@ export interface StudioWorld {
   readonly media: Pick<MediaLink, 'streaming'>;
   readonly managedObs: PortraitWorld['managedObs'] & {
     readonly launch: LaunchStudio;
+    readonly twitchKey: KeeperWorld['twitchKey'];
     readonly hangs: Pick<HangRecovery, 'getQuarantinedSources' | 'inEffect' | 'known'>;
   };
   readonly listeners: readonly StudioListener[];
@@ -105,6 +106,7 @@ export function createStudio(world: StudioWorld) {
   const keeper = createKeeper({
     streaming,
     launch: managedObs.launch,
+    twitchKey: managedObs.twitchKey,
     guardPicture: ({ handle }) =>
       guardPicture({
         obs: handle.ws,

@@ -41,6 +41,8 @@ export interface KeeperWorld extends StudioObsWorld {
     | 'activeSlot'
   >;
   readonly obsAtLaunch: () => boolean;
+  /** Undefined unless the studio's OBS shall stream straight to Twitch. Without a key, it streams to the app. */
+  readonly twitchKey?: (() => Promise<string | undefined>) | undefined;
   readonly began: (studio: RunningStudio) => void;
   /** Called when the app has failed to start the studio by itself. */
   readonly failed: (failure: StudioArmed) => void;
@@ -125,9 +127,18 @@ export function createKeeper(world: KeeperWorld): Keeper {
   };
   const isStarting = () => launching?.canBeJoined === true;
 
+  /**
+   * OBS can stream straight to Twitch only if it was started for that. So a Go Live doesn't join the start of another
+   * OBS, and an OBS that isn't on air makes way for a new one.
+   */
+  const isTooLateForTwitch = ({ isForTwitch }: Launch) => world.twitchKey !== undefined && !isForTwitch;
+  const mustMakeWayForTwitch = async ({ handle }: RunningStudio) =>
+    !handle.streamsToTwitch && !streaming.isOnAir && (await world.twitchKey?.()) !== undefined;
+
   /** Replaces a studio that has crashed or has to restart. */
-  const replace = (start: (launch: Launch) => Promise<StudioArmed>): Promise<void> =>
-    during(new Launch({ goesOn: true }), async (launch) => {
+  const replace = (start: (launch: Launch) => Promise<StudioArmed>): Promise<void> => {
+    const isForTwitch = streaming.isGoLiveOrdered && running()?.handle.streamsToTwitch === true;
+    return during(new Launch({ goesOn: true, isForTwitch }), async (launch) => {
       const answer = await start(launch);
       if (answer.ok) return;
       console.error(`[studio] OBS could not be started again: ${answer.error}`);
@@ -136,6 +147,7 @@ export function createKeeper(world: KeeperWorld): Keeper {
       giveUp();
       world.ended();
     });
+  };
 
   const tellLost = ({ signal }: Launch, error: string) => {
     if (!signal.aborted && !quitting.aborted) world.goLiveLost(error);
@@ -158,7 +170,9 @@ export function createKeeper(world: KeeperWorld): Keeper {
     const isCalledOff = launch.signal.aborted || quitting.aborted;
     if (isCalledOff || !(isGoLive || launch.isWarm)) return launch.end(refusal('stopped'));
     const studio = running();
-    if (studio) return isGoLive ? obs.putOnAir(studio, launch) : launch.end({ ok: true, already: true });
+    if (studio && !isGoLive) return launch.end({ ok: true, already: true });
+    if (studio && !(await mustMakeWayForTwitch(studio))) return obs.putOnAir(studio, launch);
+    if (studio) await obs.endForGood('makes-way-for-twitch');
     if (isTaken(streaming, launch)) {
       isPostponed ||= launch.isWarm;
       return launch.end(refusal(BROADCAST_RUNS));
@@ -240,7 +254,7 @@ export function createKeeper(world: KeeperWorld): Keeper {
     isGoLiveWaiting: () => launching?.isGoLive === true && !launching.hasBegun,
     armStudio(options = {}) {
       if (!options.isUnasked) obs.forgetFailures();
-      if (launching && isStarting()) {
+      if (launching && isStarting() && !(options.goLive && isTooLateForTwitch(launching))) {
         if (options.goLive) join(launching, options.goLive);
         return Promise.resolve({ ok: true, arming: true });
       }

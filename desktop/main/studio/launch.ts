@@ -19,14 +19,17 @@ export class Launch {
   #isPromised: boolean;
   readonly isUnasked: boolean;
   readonly goesOn: boolean;
+  readonly isForTwitch: boolean;
 
-  constructor({ goLive, isElsewhere = false, isUnasked = false, goesOn = false }: LaunchOptions = {}) {
+  constructor(options: LaunchOptions = {}) {
+    const { goLive, isElsewhere = false, isUnasked = false, goesOn = false } = options;
     this.#goLive = goLive;
     this.#isPromised = isElsewhere;
     this.isWarm = !goLive;
     this.isUnasked = isUnasked;
     this.goesOn = goesOn;
     this.hasBegun = goesOn;
+    this.isForTwitch = options.isForTwitch ?? !this.isWarm;
   }
 
   /** Aborted when this start of the studio is cancelled. */
@@ -97,4 +100,6 @@ interface LaunchOptions {
   readonly isUnasked?: boolean;
   /** Whether the new studio replaces a studio that has crashed or has to restart. */
   readonly goesOn?: boolean;
+  /** Whether the new OBS may stream straight to Twitch. If left out, it may if it is started for a Go Live. */
+  readonly isForTwitch?: boolean;
 }

@@ -86,7 +86,7 @@ export function createStudioObs(world: StudioObsWorld, tell: Listener) {
   };
 
   const startOnce = async (launch: Launch): Promise<StudioArmed> => {
-    const { isWarm, goesOn, signal } = launch;
+    const { isForTwitch, goesOn, signal } = launch;
     const { video, audioSplit } = wish();
     try {
       const [isOpen, vertical, audioMatrix] = await Promise.all([
@@ -107,7 +107,7 @@ export function createStudioObs(world: StudioObsWorld, tell: Listener) {
       const onReady = (handle: ReadyHandle) => world.ready(readyStudio(handle));
       const tellUs = { isGoLive, onBegin, onReady, onLostEncoder };
       const inputs: LaunchInputs = { video, ...sound, vertical, signal, goesOn, ...tellUs };
-      const launched = await world.launch({ ...inputs, goLive: !isWarm });
+      const launched = await world.launch({ ...inputs, goLive: isForTwitch });
       const picture = world.guardPicture(launched);
       running = { ...readyStudio(launched.handle), ...launched, video, startedAt: performance.now(), picture };
     } catch (error) {
