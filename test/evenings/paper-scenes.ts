@@ -54,6 +54,8 @@ export interface Habits {
   readonly openMs: number;
   /** How long OBS still runs after it has begun to show the scene `DEADLY`. */
   readonly diesAfterMs: number;
+  /** The same for an OBS that starts with this scene. The app may have connected by then. */
+  readonly diesAtStartAfterMs: number;
   /** Whether the input "Camera" has a picture. If not, viewers see only the phone. */
   readonly hasCamera: boolean;
 }
@@ -95,11 +97,11 @@ export class PaperScenes {
       ?.get('SceneCollectionFile');
     this.#open = JSON.parse(read(fileOf(String(noted)))) as Collection;
     if (habits.hasClock) this.#later(CLOCK_MS, () => this.#tick());
-    this.#dieIfDeadly();
+    this.#dieIfDeadly(habits.diesAtStartAfterMs);
   }
 
-  #dieIfDeadly(): void {
-    if (this.program === DEADLY) this.#later(this.habits.diesAfterMs, () => this.program === DEADLY && this.die());
+  #dieIfDeadly(afterMs = this.habits.diesAfterMs): void {
+    if (this.program === DEADLY) this.#later(afterMs, () => this.program === DEADLY && this.die());
   }
 
   get program(): string {

@@ -68,6 +68,7 @@ export class PutAway {
       hasClock: random.chance(0.5),
       openMs: random.pick([50, 600]),
       diesAfterMs: random.pick([0, 1000, 4000]),
+      diesAtStartAfterMs: random.pick([0, START_MS]),
       hasCamera: random.chance(0.5),
     };
     stage.hiddenObs.onSending = (obs) => this.#begin(obs);
