@@ -2,5 +2,6 @@
 import type { OpenCollection } from '../../desktop/main/managed-obs/index.ts';
 
 export const openCollection = (collection: Partial<OpenCollection> = {}): OpenCollection => {
-  return { name: 'VeskStream', isHome: true, left: new AbortController().signal, ...collection };
+  const { left = new AbortController().signal } = collection;
+  return { name: 'VeskStream', isHome: true, left, isLeft: async () => left.aborted, ...collection };
 };

@@ -9,6 +9,7 @@ import {
   inputNamesInObs,
   type ObsControls,
   NO_HANGS,
+  type OpenCollection,
   parseManagedSceneId,
   sceneNameForId,
   type StudioHandle,
@@ -37,6 +38,17 @@ const logHalfBuilt = (error: unknown) => console.warn(`[studio] a scene stays ha
 
 const NOTHING: ReadonlySet<string> = new Set();
 
+interface BuildOptions {
+  /** Builds even a scene that can be edited only in OBS. */
+  readonly fromModel: boolean;
+  /** The ids of sources that aren't built. */
+  readonly leftOut?: ReadonlySet<string>;
+}
+
+async function mustBeIn({ isLeft }: OpenCollection): Promise<void> {
+  if (await isLeft()) throw new Error('OBS has opened another scene collection');
+}
+
 export function createBuilder(world: BuilderWorld) {
   const { handle, obs, service, inObs, inTurn, missed, baseUrl, reapplySound, takeInEdits } = world;
   const { collection } = handle.ws;
@@ -54,39 +66,46 @@ export function createBuilder(world: BuilderWorld) {
    * collection with the service's scenes.
    */
   const unfinished = new Map<number, () => Promise<void>>();
-  /** The scenes that pages have saved while OBS had another scene collection open. */
+  /** The scenes that pages have saved, but that OBS couldn't get, because it had another scene collection open. */
   const savedAway = new Map<number, SceneRow>();
 
   /** The scenes that an undo in OBS may bring back without what was changed since on pages or the phone. */
   const outdated = new Set<number>();
 
-  /** `sceneNow` is called only when the build starts, so that overlays shown or hidden just before are included. */
-  const apply = async (sceneId: number, sceneNow: () => Scene, fromModel: boolean, leftOut = NOTHING) => {
-    const { left: signal, isHome } = collection();
+  /**
+   * `visit` is the collection in which the streamer's edits were read. `sceneNow` is called only when the build starts,
+   * so that overlays shown or hidden just before are included.
+   */
+  const apply = async (visit: OpenCollection, sceneId: number, sceneNow: () => Scene, options: BuildOptions) => {
+    const { fromModel, leftOut = NOTHING } = options;
+    await mustBeIn(visit);
     try {
       await changing(async () => {
         const scene = sceneNow();
         const sources = scene.sources.filter(({ id }) => !leftOut.has(id));
         inObs().noteBuild(sceneId);
         outdated.delete(sceneId);
-        await handle.applyScene(sceneId, { ...scene, sources }, { activate: false, fromModel, signal });
+        await handle.applyScene(sceneId, { ...scene, sources }, { activate: false, fromModel, signal: visit.left });
+        await mustBeIn(visit);
         // `applyScene` leaves a scene that can be edited only in OBS as it is, unless `fromModel` is true.
-        if (!signal.aborted && (!isLiveManaged(scene) || fromModel)) record(sceneId, scene);
+        if (!isLiveManaged(scene) || fromModel) record(sceneId, scene);
       });
     } catch (error) {
       // The build may have stopped halfway. Its missing sources must not look as if the streamer had deleted them.
-      if (!signal.aborted) await takeInEdits(sceneId, { isTold: false });
-      if (signal.aborted && isHome) unfinished.set(sceneId, () => apply(sceneId, sceneNow, fromModel, leftOut));
+      if (!visit.left.aborted) await takeInEdits(sceneId, { isTold: false });
+      else if (visit.isHome) unfinished.set(sceneId, () => apply(collection(), sceneId, sceneNow, options));
       throw error;
     }
   };
 
-  /** True if the scene can be edited only in OBS, or if OBS has it and the app doesn't know its content there. */
-  const mustStay = async (sceneId: number, scene: Scene) => {
-    if (inObs().shown(sceneId)) return inObs().isEditedOnlyInObs(sceneId, scene);
+  const isInObs = async (sceneId: number) => {
     const { scenes } = await obs.requestScenes();
     return scenes.some(({ name }) => parseManagedSceneId(name) === String(sceneId));
   };
+
+  /** True if the scene can be edited only in OBS, or if OBS has it and the app doesn't know its content there. */
+  const mustStay = (sceneId: number, scene: Scene) =>
+    inObs().shown(sceneId) ? inObs().isEditedOnlyInObs(sceneId, scene) : isInObs(sceneId);
 
   /** Resolves to false if the scene in OBS doesn't contain the overlay, or contains it only in a group. */
   const toggle = async ({ sceneId, sourceId, visible }: Overlay): Promise<boolean> => {
@@ -99,7 +118,7 @@ export function createBuilder(world: BuilderWorld) {
   };
 
   /** Scenes are built without their hidden overlays, so the scene is built again to show such an overlay. */
-  const addOverlay = async ({ sceneId, sourceId, visible }: Overlay) => {
+  const addOverlay = async ({ sceneId, sourceId, visible }: Overlay, visit: OpenCollection) => {
     const shown = inObs().shown(sceneId)?.scene;
     const known = [...(shown?.sources ?? []), ...(service.latest(sceneId)?.sources ?? [])];
     const source = known.find(({ id }) => id === sourceId);
@@ -119,23 +138,24 @@ export function createBuilder(world: BuilderWorld) {
     // Other sources that OBS doesn't have either, for example because it has refused them, stay out.
     const missing = shown.sources.filter(({ id }) => id !== sourceId && inObs().itemOf(sceneId, id) === undefined);
     const leftOut = new Set(missing.map(({ id }) => id));
-    await apply(sceneId, withOverlay, true, leftOut);
+    await apply(visit, sceneId, withOverlay, { fromModel: true, leftOut });
     await reapplySound('[studio] audio-matrix re-applied after scene apply');
   };
 
   const show = async (overlay: Overlay) => {
     if (await changing(() => toggle(overlay))) return;
     await inTurn(async () => {
+      const visit = collection();
       await takeInEdits(overlay.sceneId);
-      if (!(await changing(() => toggle(overlay)))) await addOverlay(overlay);
+      if (!(await changing(() => toggle(overlay)))) await addOverlay(overlay, visit);
     });
   };
 
   const setOverlay = async (overlay: Overlay): Promise<void> => {
     missed.add(overlay);
-    await show(overlay).finally(() => {
-      const { isHome, left } = collection();
-      if (inObs().shown(overlay.sceneId) && isHome && !left.aborted) missed.remove(overlay);
+    const { isHome, isLeft } = collection();
+    await show(overlay).finally(async () => {
+      if (isHome && inObs().shown(overlay.sceneId) && !(await isLeft())) missed.remove(overlay);
     });
     if (!collection().isHome) void turnCopies();
   };
@@ -154,13 +174,18 @@ export function createBuilder(world: BuilderWorld) {
 
   const turnCopies = createCopies({ ...world, show });
 
-  const build = (row: SceneRow, isMissing = false) => {
-    if (!collection().isHome && !isMissing) savedAway.set(row.id, row);
-    return inTurn(async () => {
+  const build = async (row: SceneRow, isMissing = false): Promise<void> => {
+    const visit = collection();
+    if (!visit.isHome && !isMissing) {
+      savedAway.set(row.id, row);
+    }
+    await inTurn(async () => {
       // Other scenes may show the same inputs as a scene that OBS lacks, so their edits are read first.
       for (const id of isMissing ? inObs().sceneIds() : [row.id]) await takeInEdits(id);
       const fromModel = isMissing || !(await mustStay(row.id, service.withEdits(row)));
-      await apply(row.id, () => service.withEdits(row), fromModel);
+      await apply(visit, row.id, () => service.withEdits(row), { fromModel });
+    }).finally(() => {
+      if (visit.isHome && visit.left.aborted && !unfinished.has(row.id)) savedAway.set(row.id, row);
     });
   };
 

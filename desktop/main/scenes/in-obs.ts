@@ -39,11 +39,11 @@ export type ScenesInObs = ReturnType<typeof createScenesInObs>;
 /** `home` holds the service's scenes. What the app knows of any other collection is forgotten once OBS leaves it. */
 export function createCollectionsInObs(collection: () => OpenCollection) {
   const home = createScenesInObs();
-  let away = { collection: collection(), scenes: createScenesInObs() };
+  let away = { left: collection().left, scenes: createScenesInObs() };
   const inObs = (): ScenesInObs => {
-    const open = collection();
-    if (open.isHome) return home;
-    if (open !== away.collection) away = { collection: open, scenes: createScenesInObs() };
+    const { isHome, left } = collection();
+    if (isHome) return home;
+    if (left !== away.left) away = { left, scenes: createScenesInObs() };
     return away.scenes;
   };
   return { home, inObs };
