@@ -29,8 +29,8 @@ export class CopiesWatch {
     this.#changedAt = Date.now();
   }
 
-  /** The page also changes the copies in the scene collection that is open. */
-  pageIsUsed(): void {
+  /** What is shown or hidden on the page is so in the open copies, too. */
+  pageTurns(): void {
     this.#changedAt = Date.now();
     if (this.stage.obs()?.collection !== HOME) this.#turned.clear();
   }

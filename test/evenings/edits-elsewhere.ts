@@ -108,7 +108,6 @@ export function onThePhone({ random, stage, watch, newNumber }: EditsWorld): Eve
     'a deletion on the page': onPhone((sources, source, id) => {
       const isFollowed = trouble.mood === 'answering' && watch.isOrdinary(id);
       const others = isFollowed && deletedOn('page')(sources, source, id);
-      watch.copies.pageIsUsed();
       const tellApp = async () => {
         void stage.turnWindow(false);
         const { ok } = await handlers['studio.applyScene']({ id, activate: false });
@@ -139,7 +138,6 @@ export function onThePage({ random, stage, watch }: EditsWorld): Events {
   const inStudio = (act: (id: number) => unknown) => () => {
     if (stage.obs()?.collection === '') return false;
     void stage.turnWindow(false); // The app puts OBS's window away when the streamer returns to the page.
-    watch.copies.pageIsUsed();
     return void act(random.pick(SCENES));
   };
   return {
@@ -152,7 +150,7 @@ export function onThePage({ random, stage, watch }: EditsWorld): Events {
       const source = shown[random.int(0, shown.length - 1)];
       // While the service refuses changes, the app's window would undo them, so the streamer changes nothing.
       if (!source || trouble.mood === 'refusing' || stage.obs()?.collection === '') return false;
-      watch.copies.pageIsUsed();
+      watch.copies.pageTurns();
       watch.say('page', `${id} ${tagOf(source)} visible`, !source.visible);
       return void handlers['studio.setOverlay']({ id, sourceId: source.id, visible: !source.visible });
     },

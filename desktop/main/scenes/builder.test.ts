@@ -6,39 +6,56 @@ import { type BuilderWorld, createBuilder } from './builder.ts';
 import { createCollectionsInObs, createScenesInObs } from './in-obs.ts';
 import { createMissedPresses } from './missed-presses.ts';
 
-test('a build that another scene collection has interrupted goes on once OBS returns to the first collection', async () => {
+const scene: Scene = { version: 1, sources: [], audio: { micLevel: 1, overlayLevel: 1 } };
+const row = { id: 1, name: undefined, scene, askedAt: 0 };
+
+/** A builder whose OBS has the scene 1 in each scene collection. */
+function startAtHome() {
   const leaving = new AbortController();
   let collection = openCollection({ left: leaving.signal });
   const { inObs } = createCollectionsInObs(() => collection);
   const inTurn = createInTurn();
-  const scene: Scene = { version: 1, sources: [], audio: { micLevel: 1, overlayLevel: 1 } };
   const applyScene = vi.fn(async () => undefined);
-  const takeInEdits = async () => true;
-  const world = {
-    handle: { applyScene, itemIds: () => new Map(), ws: { collection: () => collection } },
-    service: { withEdits: () => scene, readSince: () => [] },
-  };
   const { build, onOpened } = createBuilder({
-    ...world,
+    handle: { applyScene, itemIds: () => new Map(), ws: { collection: () => collection } },
+    obs: { requestScenes: async () => ({ scenes: [{ name: 'VeskStream-1' }] }) },
+    service: { withEdits: () => scene, readSince: () => [] },
     inObs,
     inTurn,
-    takeInEdits,
+    takeInEdits: async () => true,
     missed: createMissedPresses(),
+    hiddenInCopies: { forget: () => undefined },
   } as unknown as BuilderWorld);
-  applyScene.mockImplementationOnce(async () => {
-    leaving.abort();
-    throw new Error('the scene is gone');
-  });
-  await expect(build({ id: 1, name: undefined, scene, askedAt: 0 }, true)).rejects.toThrow('gone');
   const open = (isHome: boolean) => {
+    leaving.abort();
     collection = openCollection({ isHome });
     onOpened();
+    return inTurn(async () => undefined);
   };
-  open(false);
+  return { applyScene, build, open, leave: () => leaving.abort(), inObs };
+}
+
+test('a build that another scene collection has interrupted goes on once OBS returns to the first collection', async () => {
+  const { applyScene, build, open, leave, inObs } = startAtHome();
+  applyScene.mockImplementationOnce(async () => {
+    leave();
+    throw new Error('the scene is gone');
+  });
+  await expect(build(row, true)).rejects.toThrow('gone');
+  await open(false);
   expect(applyScene).toHaveBeenCalledTimes(1);
-  open(true);
-  await inTurn(async () => expect(applyScene).toHaveBeenCalledTimes(2));
+  await open(true);
+  expect(applyScene).toHaveBeenCalledTimes(2);
   expect(inObs().shown(1)).toBeDefined();
+});
+
+test("a scene that a page saves leaves its copy in the streamer's own collection alone, and is built at home later", async () => {
+  const { applyScene, build, open } = startAtHome();
+  await open(false);
+  await build(row);
+  expect(applyScene).not.toHaveBeenCalled();
+  await open(true);
+  expect(applyScene).toHaveBeenCalledOnce();
 });
 
 test('what the streamer has deleted in OBS is gone again when they return to its window, except for the scene on air', async () => {

@@ -178,6 +178,8 @@ export function createBuilder(world: BuilderWorld) {
     const visit = collection();
     if (!visit.isHome && !isMissing) {
       savedAway.set(row.id, row);
+      // A copy stays as the streamer has left it, except for what is shown or hidden at the service.
+      if (await isInObs(row.id)) return turnCopies();
     }
     await inTurn(async () => {
       // Other scenes may show the same inputs as a scene that OBS lacks, so their edits are read first.
