@@ -82,7 +82,9 @@ export function onThePhone({ random, stage, watch, newNumber }: EditsWorld): Eve
     }),
     'another webcam on the phone': onPhone((sources, source, id) => {
       if (source.type !== 'camera') return false;
-      const deviceId = `tag-cam ${newNumber()}`;
+      // The streamer has few webcams, so each comes back.
+      const deviceId = `tag-cam ${random.pick(['A', 'B', 'C'])}`;
+      if (deviceId === source.deviceId) return false;
       watch.say('phone', `${id} tag-cam deviceId`, deviceId);
       return changed(sources, source, { deviceId });
     }),

@@ -3,6 +3,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { recordOf } from '#shared/outside-data.ts';
 import type { Scene, SceneSource } from '#shared/scene-schema/scene.ts';
 import { isStudioCamera } from '../../desktop/main/managed-obs/scene-build/cameras.ts';
+import { ClosedWebcams } from './closed-webcams.ts';
 import { CopiesWatch } from './copies-watch.ts';
 import type { PaperInput, PaperItem } from './paper-collection.ts';
 import { HOME, MISSING_KIND, type PaperObs, sizeOf } from './paper-obs.ts';
@@ -71,6 +72,7 @@ export class EditsWatch {
   /** The scene collections that the streamer has created in OBS. The app must not delete them. */
   readonly collections = new Set<string>();
   readonly copies: CopiesWatch;
+  readonly webcams = new ClosedWebcams();
 
   constructor(
     private readonly stage: ScenesStage,
@@ -281,6 +283,7 @@ export class EditsWatch {
     if (isAway || (hasDied && this.#isJustBack)) this.#loseSight(this.#leftAt);
     if (hasDied) this.#loseSight(Date.now());
     if (hasDied) this.copies.obsHasDied();
+    if (hasDied) this.webcams.obsHasDied();
     // If OBS crashes right after the streamer has hidden a group, the app doesn't know that the group was hidden.
     for (const [group, at] of this.#hiddenGroups) {
       if (hasDied && at > Date.now() - HEARD_MS) this.#hiddenGroups.delete(group);
@@ -317,6 +320,7 @@ export class EditsWatch {
       this.#nextCollection = undefined;
     }
     if (!obs) this.#downAt = Date.now();
+    if (obs) this.webcams.check(obs);
     if (obs?.collection === HOME) this.#checkGroups(obs);
     else if (obs) this.copies.check((id, tag) => withGrouped(obs, id, tag));
     if (this.#downAt > Date.now() - PRESS_MS || this.isJustUndone) return;

@@ -7,6 +7,8 @@ export interface PaperInput {
   settings: ObsData;
   /** Whether this input is on OBS's first audio track, which viewers hear. */
   isOnStream: boolean;
+  isMuted: boolean;
+  filters: readonly string[];
 }
 
 export interface PaperItem {
@@ -119,8 +121,9 @@ export function savedCollection(name: string, { program, inputs, scenes, groups 
     scene_order: [...scenes.keys()].map((sceneName) => ({ name: sceneName })),
     groups: [...groups].map(saved('group')),
     sources: [
-      ...[...inputs].map(([name, { kind, settings, isOnStream }]) => {
-        return { id: kind, name, settings, mixers: ALL_TRACKS - Number(!isOnStream) };
+      ...[...inputs].map(([name, { kind, settings, isOnStream, isMuted, filters }]) => {
+        const sound = { mixers: ALL_TRACKS - Number(!isOnStream), muted: isMuted };
+        return { id: kind, name, settings, ...sound, filters: filters.map((filter) => ({ name: filter })) };
       }),
       ...[...scenes].map(saved('scene')),
     ],
@@ -130,12 +133,17 @@ export function savedCollection(name: string, { program, inputs, scenes, groups 
 export function openedCollection(text: string | undefined): PaperCollection {
   const { sources, groups, current_scene: program } = recordOf(parseJson(text ?? ''));
   const opened = newCollection();
-  for (const { id: kind, name, settings, mixers = ALL_TRACKS } of [...listOf(groups), ...listOf(sources)].filter(
-    isRecord,
-  )) {
+  for (const source of [...listOf(groups), ...listOf(sources)].filter(isRecord)) {
+    const { id: kind, name, settings, mixers = ALL_TRACKS, muted, filters } = source;
     const { items, id_counter: latestId, ...others } = recordOf(settings);
     if (kind !== 'scene' && kind !== 'group') {
-      opened.inputs.set(String(name), { kind: String(kind), settings: others, isOnStream: Number(mixers) % 2 === 1 });
+      opened.inputs.set(String(name), {
+        kind: String(kind),
+        settings: others,
+        isOnStream: Number(mixers) % 2 === 1,
+        isMuted: muted === true,
+        filters: listOf(filters).map((filter) => String(recordOf(filter).name)),
+      });
       continue;
     }
     const saved = listOf(items).filter(isRecord);

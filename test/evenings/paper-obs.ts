@@ -53,6 +53,8 @@ export const MISSING_KIND = 'missing_kind';
 /** The collection that contains the service's scenes. */
 export const HOME = 'VeskStream';
 
+const ALL_ON = { 1: true, 2: true, 3: true, 4: true, 5: true, 6: true };
+
 /** The sizes of sources whose settings contain no size, by the type of source. */
 const SIZES: Readonly<Record<string, readonly [width: number, height: number]>> = {
   browser_source: [800, 600],
@@ -360,10 +362,32 @@ export class PaperObs {
       input.settings = { ...(overlay !== false && input.settings), ...recordOf(inputSettings) };
       this.#tell('InputSettingsChanged', { inputName, inputSettings: input.settings });
     },
+    GetInputAudioTracks: ({ inputName }, refuse) => ({
+      inputAudioTracks: { ...ALL_ON, 1: this.#input(inputName, refuse).isOnStream },
+    }),
     SetInputAudioTracks: ({ inputName, inputAudioTracks }, refuse) => {
       const input = this.#input(inputName, refuse);
       input.isOnStream = recordOf(inputAudioTracks)[1] !== false;
       this.#tell('InputAudioTracksChanged', { inputName, inputAudioTracks });
+    },
+    GetInputMute: ({ inputName }, refuse) => ({ inputMuted: this.#input(inputName, refuse).isMuted }),
+    SetInputMute: ({ inputName, inputMuted }, refuse) => {
+      this.#input(inputName, refuse).isMuted = inputMuted === true;
+      this.#tell('InputMuteStateChanged', { inputName, inputMuted });
+    },
+    GetSourceFilterList: ({ sourceName }, refuse) => ({
+      filters: this.#input(sourceName, refuse).filters.map((filterName) => ({ filterName, filterEnabled: true })),
+    }),
+    CreateSourceFilter: ({ sourceName, filterName }, refuse) => {
+      const input = this.#input(sourceName, refuse);
+      if (input.filters.includes(String(filterName))) throw refuse(ALREADY_THERE);
+      input.filters = [...input.filters, String(filterName)];
+      this.#tell('SourceFilterCreated', { sourceName, filterName });
+    },
+    RemoveSourceFilter: ({ sourceName, filterName }, refuse) => {
+      const input = this.#input(sourceName, refuse);
+      input.filters = input.filters.filter((name) => name !== filterName);
+      this.#tell('SourceFilterRemoved', { sourceName, filterName });
     },
     SetInputName: ({ inputName, newInputName }, refuse) => {
       const input = this.#input(inputName, refuse);
@@ -383,7 +407,10 @@ export class PaperObs {
         kind: String(inputKind),
         settings: recordOf(inputSettings),
         isOnStream: true,
+        isMuted: false,
+        filters: [],
       });
+      this.#tell('InputCreated', { inputName, inputKind, inputSettings });
       return this.#answer('CreateSceneItem', { ...data, sourceName: inputName });
     },
 

@@ -26,9 +26,8 @@ export interface Prefs {
   obsWebsocketSecret: string;
   /** An OBS that was killed hasn't saved which scene it showed. */
   sceneOnProgram: string | null;
-  /** The webcams that scenes of the studio have lost, with their mutes and filters. */
-  lostWebcams: readonly object[];
-  /** Saved by earlier versions of the app in place of `lostWebcams`. */
+  /** Saved by earlier versions of the app, like `lastWebcam`: webcams with their mutes and filters. */
+  lostWebcams: null;
   lastWebcam: null;
   obsImportOffered: boolean;
   /** When the app last ran, in milliseconds since 1970. */

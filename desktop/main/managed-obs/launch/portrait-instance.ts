@@ -10,11 +10,13 @@ import { obsExePath } from '../install/install.ts';
 import { ensureInstanceMirror } from '../install/instance-mirror.ts';
 import { followRecording, stopRecording } from '../output/recording.ts';
 import { startStream } from '../output/stream.ts';
+import { readKnownInputs } from '../profile/input-record.ts';
 import { maskObsLogs } from '../profile/obs-logs.ts';
 import { resetSceneCollection } from '../profile/scene-collection.ts';
-import { buildScene, isUnknownKind } from '../scene-build/build-scene.ts';
+import { type BuildOptions, buildScene, isUnknownKind } from '../scene-build/build-scene.ts';
 import { itemsInObs, withCameraInObs } from '../scene-build/cameras.ts';
 import { compileForObs, NO_HANGS, type SceneCompiler } from '../scene-build/compile-for-obs.ts';
+import type { KnownInputs } from '../scene-build/known-inputs.ts';
 import { hideObsWindowByPid } from '../window/obs-window.ts';
 import { connectWithRetry } from './connect.ts';
 import { chooseControlPort } from './control-port.ts';
@@ -76,7 +78,7 @@ export async function startPortraitInstance(
   try {
     const ws = await connectWithRetry({ port, password, mark, signal: program.ended });
     if (!ws) throw new Error('portrait OBS websocket did not come up');
-    await bringUpPortrait(ws, inputs);
+    await bringUpPortrait(ws, inputs, readKnownInputs(world.landscapeBaseDir));
     void hideObsWindowByPid(program.obs.pid, world);
     const stop = async () => {
       await endObs(program, ws);
@@ -91,7 +93,11 @@ export async function startPortraitInstance(
   }
 }
 
-async function bringUpPortrait(obs: ObsClient, { plan, studioUrl, baseUrl }: PortraitInputs): Promise<void> {
+async function bringUpPortrait(
+  obs: ObsClient,
+  { plan, studioUrl, baseUrl }: PortraitInputs,
+  known: KnownInputs,
+): Promise<void> {
   const timeoutMs = SCENE_OP_CALL_TIMEOUT_MS;
   const repeat = <Answer>(name: string, step: () => Promise<Answer>) =>
     callWithRetry(step, {
@@ -111,7 +117,8 @@ async function bringUpPortrait(obs: ObsClient, { plan, studioUrl, baseUrl }: Por
     const chooseCamera = async () => withCameraInObs(row, await itemsInObs(row, ask), ask);
     const named = await repeat('choice of the camera', chooseCamera);
     const scene = compileForObs(named, await obsCanvas(obs), { studioUrl, baseUrl, hangs: NO_HANGS });
-    await buildScene(obs, scene, { timeoutMs, attempt: ({ op }, step) => repeat(`scene-preload op (${op})`, step) });
+    const attempt: BuildOptions['attempt'] = ({ op }, step) => repeat(`scene-preload op (${op})`, step);
+    await buildScene(obs, scene, { timeoutMs, attempt, known });
     names.push(scene.obsName);
   }
   const [sceneName] = names;

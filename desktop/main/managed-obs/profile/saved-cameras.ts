@@ -1,20 +1,10 @@
 /** Finds for the camera of each scene the input that OBS has saved for it, with its volume, mute and filters. */
 import type { ObsCollection } from '#shared/obs-import/to-collection.ts';
-import { listOf, recordOf } from '#shared/outside-data.ts';
-import { isSameCamera, isSameKind } from '../scene-build/build-scene.ts';
-import {
-  cameraOf,
-  cameraShownBy,
-  chooseCameraInput,
-  isPhone,
-  isStudioCamera,
-  withCameraInput,
-} from '../scene-build/cameras.ts';
+import { cameraOf, cameraShownBy, chooseCameraInput, isStudioCamera, withCameraInput } from '../scene-build/cameras.ts';
 import type { splitByCanvas } from '../scene-build/compile-for-obs.ts';
 import { sceneNameForId } from '../scene-name.ts';
 import type { SceneLike } from '../service-reads.ts';
-import type { LastCollection } from './last-collection.ts';
-import { isOwnScene, itemsOf, namesIn, type Saved, type SourcesOfObs } from './sources-of-obs.ts';
+import { isOwnScene, itemsOf, namesIn, type SourcesOfObs } from './sources-of-obs.ts';
 
 type Canvases = ReturnType<typeof splitByCanvas>;
 type Last = SourcesOfObs['last'];
@@ -39,35 +29,9 @@ export async function withSavedCameras({ main, vertical }: Canvases, last: Last)
   return { main: await choose(main), vertical: await choose(vertical) };
 }
 
-/**
- * A webcam that comes back has the mute and the filters that it had. A new one begins with those of the webcam that its
- * scene had before, or else of any other webcam. Undefined for all other sources.
- */
-export function cameraBefore(
-  { name, id, settings }: Pick<ObsCollection['sources'][number], 'name' | 'id' | 'settings'>,
-  { sources }: ObsCollection,
-  { sources: last, lostWebcams = [] }: Pick<LastCollection, 'sources' | 'lostWebcams'>,
-): Saved | undefined {
-  if (!isStudioCamera(name) || isPhone(id)) return undefined;
+/** The camera whose place the camera `name` takes in a new scene file. Undefined for all other inputs. */
+export function formerCamera(name: string, { sources }: ObsCollection, last: Last): string | undefined {
+  if (!isStudioCamera(name)) return undefined;
   const scenes = sources.filter((scene) => itemsOf(scene).some((item) => item.name === name));
-  const inScenes = scenes.flatMap((scene) => namesIn(scene.name, last)).map((inputName) => last.get(inputName));
-  const isWebcam = (source: Saved | undefined) => isStudioCamera(source?.name) && isSameKind(source?.id, id);
-  const back = lostWebcams.find((webcam) => isSameCamera(recordOf(webcam.settings), settings));
-  const before = back ?? inScenes.find(isWebcam) ?? [...last.values()].find(isWebcam) ?? lostWebcams[0];
-  if (!before) return undefined;
-  const { settings: _settings, versioned_id: _kind, ...others } = withoutId(before);
-  return { ...others, filters: listOf(before.filters).map(withoutId) };
-}
-
-/** The webcams that OBS has saved, but that none of the service's scenes shows any more. */
-export function findLostWebcams(serviceScenes: readonly SceneLike[], last: Last): readonly Saved[] {
-  const wanted = new Set(serviceScenes.map(cameraOf));
-  const isLost = ({ id, settings }: Saved) => !isPhone(id) && !wanted.has(cameraShownBy(id, settings));
-  return [...last.values()].filter((source) => isStudioCamera(source.name) && isLost(source));
-}
-
-/** OBS gives an id to each source and filter, which a copy must not have. */
-function withoutId(source: unknown): Saved {
-  const { uuid: _id, ...others } = recordOf(source);
-  return others;
+  return scenes.flatMap((scene) => namesIn(scene.name, last)).find(isStudioCamera);
 }
