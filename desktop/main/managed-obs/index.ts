@@ -25,7 +25,8 @@ import { LANDSCAPE_WS_PORT, startStudio, type StudioInputs } from './launch/star
 import type { StudioHandle } from './launch/studio-handle.ts';
 import { LastShow } from './live/last-show.ts';
 import { createObsControls, type LastingControls } from './live/obs-controls.ts';
-import { noteInputs } from './profile/input-record.ts';
+import { COLLECTION } from './profile/files.ts';
+import { readKnownInputs, saveKnownInputs, withNoted } from './profile/input-record.ts';
 import { STUDIO_CAMERA } from './scene-build/cameras.ts';
 import { HangRecovery } from './scene-build/hang-recovery.ts';
 import { readScenes, readStudioUrl, readTwitchKey, type WithEdits } from './service-reads.ts';
@@ -121,11 +122,8 @@ export function createManagedObs(world: ManagedObsWorld) {
     const webcams = listOf(lostWebcams).filter(isRecord);
     if (webcams.length === 0) return;
     // The oldest of these versions noted the mute in another form. Its webcam is muted, to be on the safe side.
-    await noteInputs(
-      baseDir,
-      webcams.map((webcam) => ({ name: STUDIO_CAMERA, muted: true, ...webcam })),
-      0,
-    );
+    const named = webcams.map((webcam) => ({ name: STUDIO_CAMERA, muted: true, ...webcam }));
+    await saveKnownInputs(baseDir, [...readKnownInputs(baseDir), ...withNoted([], COLLECTION, named)]);
     preferences.writePref('lostWebcams', null);
   };
 

@@ -157,7 +157,7 @@ test("after a crash of OBS everything hidden there stays hidden, except what the
   for (const item of ['VeskStream-1 1', 'Outro 1', 'Group 1', 'Group 2']) {
     const [sceneName, id] = item.split(' ');
     const eventData = { sceneName, sceneItemId: Number(id), sceneItemEnabled: false };
-    lastShow.putAway.hear({ eventType: 'SceneItemEnableStateChanged', eventData }, { request: async () => ({}) });
+    lastShow.putAway.hear({ eventType: 'SceneItemEnableStateChanged', eventData });
   }
   const place = { x: 0, y: 0, w: 9, h: 9, z: 0, visible: true };
   const chat = { ...place, id: 'chat', type: 'obs-native', obsKind: 'window_capture', obsName: 'Chat' } as const;

@@ -50,25 +50,29 @@ const SOUND: Readonly<Record<string, Setting>> = {
   },
 };
 
+/** The sound in what OBS's remote control tells. */
+export const soundIn = (told: ObsData): ObsData =>
+  Object.fromEntries(
+    Object.values(SOUND).flatMap(({ field, savedAs, save = asItIs }) =>
+      told[field] === undefined ? [] : [[savedAs, save(told[field])]],
+    ),
+  );
+
 /** Undefined if OBS has no such input. */
 export async function readInput(inputName: string, ask: Ask): Promise<ObsData | undefined> {
   const input = await ask('GetInputSettings', { inputName }).catch(unlessRefused);
   if (!input) return undefined;
-  const readSound = async ([what, { field, savedAs, save = asItIs }]: readonly [string, Setting]) => {
-    // OBS refuses the sound of an input without any.
-    const answer = await ask(`GetInput${what}`, { inputName }).catch(unlessRefused);
-    return answer && ([savedAs, save(answer[field])] as const);
-  };
+  // OBS refuses the sound of an input without any.
   const [answer, ...sound] = await Promise.all([
     ask('GetSourceFilterList', { sourceName: inputName }).catch(unlessRefused),
-    ...Object.entries(SOUND).map(readSound),
+    ...Object.keys(SOUND).map((what) => ask(`GetInput${what}`, { inputName }).catch(unlessRefused)),
   ]);
   const filters = listOf(answer?.filters).map((filter) => {
     const { filterName: name, filterKind: id, filterSettings: settings, filterEnabled: enabled } = recordOf(filter);
     return { name, id, settings, enabled };
   });
   const { inputKind: id, inputSettings: settings } = input;
-  return { name: inputName, id, settings, ...Object.fromEntries(sound.filter((each) => each !== undefined)), filters };
+  return { name: inputName, id, settings, ...soundIn(Object.assign({}, ...sound) as ObsData), filters };
 }
 
 /** Lets an input sound and look like the saved one. */
