@@ -25,8 +25,11 @@ export interface Sink {
   /** Whether a broadcast is running and its first picture has arrived. */
   readonly isReceiving: boolean;
   readonly refusals: number;
-  /** `refusing` refuses new broadcasts, and `stalled` reads nothing more from any broadcast until the next call. */
-  setMood(mood: SinkMood): void;
+  /**
+   * `refusing` refuses new broadcasts, as some platforms do only after `afterMs`. `stalled` reads nothing more from any
+   * broadcast until the next call.
+   */
+  setMood(mood: SinkMood, afterMs?: number): void;
   /** Breaks all connections and closes the port, as if the platform had failed. */
   kill(): Promise<void>;
   /** Opens the port again after `kill`. */
@@ -37,12 +40,18 @@ export async function startSink({ host = '127.0.0.1', port: wantedPort, recordTo
   const streams: ReceivedStream[] = [];
   const live = new Map<string, { session: PublishSession; stream: ReceivedStream }>();
   let mood: SinkMood = 'receiving';
+  let refusesAfterMs = 0;
   let refusals = 0;
+
+  const refuse = (session: PublishSession) => {
+    refusals += 1;
+    session.reject();
+  };
 
   const begin = (session: PublishSession) => {
     if (mood === 'refusing') {
-      refusals += 1;
-      session.reject();
+      if (refusesAfterMs === 0) refuse(session);
+      else setTimeout(refuse, refusesAfterMs, session).unref();
       return;
     }
     if (mood === 'stalled') session.socket.pause();
@@ -85,8 +94,9 @@ export async function startSink({ host = '127.0.0.1', port: wantedPort, recordTo
     get refusals() {
       return refusals;
     },
-    setMood(next) {
+    setMood(next, afterMs = 0) {
       mood = next;
+      refusesAfterMs = afterMs;
       for (const { session } of live.values()) {
         if (mood === 'stalled') session.socket.pause();
         else session.socket.resume();

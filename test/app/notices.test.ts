@@ -1,27 +1,65 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import { expect, onTestFinished, test } from 'vitest';
-import { startService } from '../../dev/service/service.ts';
-import { startSink } from '../../dev/sinks/sink.ts';
-import { START, startApp } from '../support/app.ts';
+import { beforeEach, expect, onTestFinished, test } from 'vitest';
+import { startService, type Service } from '../../dev/service/service.ts';
+import { startSink, type Sink } from '../../dev/sinks/sink.ts';
+import { START, startApp, type App } from '../support/app.ts';
 import { eventually } from '../support/eventually.ts';
 import { platformsAt } from '../support/platforms.ts';
-import { publishTestPicture } from '../support/test-picture.ts';
+import { publishTestPicture, type TestPictureOptions } from '../support/test-picture.ts';
 
-test('a streamer hears of the one platform that refuses the key, and of nothing else while viewers see OBS or soon will', async () => {
-  const [service, refusing, sink] = await Promise.all([startService(), startSink(), startSink()]);
+const MINUTE = { timeoutMs: 60_000 };
+
+let service: Service;
+let sinks: [Sink, Sink, Sink, Sink];
+let app: App;
+beforeEach(async () => {
+  service = await startService();
+  sinks = await Promise.all([startSink(), startSink(), startSink(), startSink()]);
   onTestFinished(async () => {
-    await Promise.all([service.close(), refusing.kill(), sink.kill()]);
+    await Promise.all([service.close(), ...sinks.map((sink) => sink.kill())]);
   });
-  refusing.setMood('refusing');
-  service.state.destinations = platformsAt([refusing, sink]);
-  const app = await startApp({ service, args: ['--hidden'] });
+  service.state.destinations = platformsAt(sinks);
+  app = await startApp({ service, args: ['--hidden'] });
   await eventually(async () => expect(await app.ask('document.body.innerText')).toMatch(/Ready/), START);
+});
+
+const notices = () => app.run(({ desk }) => desk.notifications.map(({ title, body }) => `${title}: ${body}`));
+
+function startObs(options: TestPictureOptions) {
+  const obs = publishTestPicture(app.ingestUrl, options);
+  onTestFinished(() => obs.stop());
+  return obs;
+}
+
+test('a streamer hears once of each platform that gets nothing, and of nothing else while viewers see OBS or soon will', async () => {
+  const [refusing, stalled, , working] = sinks;
+  refusing.setMood('refusing', 8000);
+  stalled.setMood('stalled');
+  service.troubles.set('/api/streaming/destinations/3/key', { status: 503 });
   // With automatic key frames, the platforms wait for the first picture for twice this time.
-  const picture = publishTestPicture(app.ingestUrl, { keyframeSec: 10 });
-  onTestFinished(() => picture.stop());
-  const notices = () => app.run(({ desk }) => desk.notifications.map(({ title }) => title));
-  await eventually(async () => expect(await notices()).not.toEqual([]), { timeoutMs: 90_000 });
-  await sleep(5000);
-  expect(await notices()).toEqual(['Vesk.Stream — Nobody sees you on Platform 1']);
-  expect(sink.isReceiving).toBe(true);
+  const picture = { keyframeSec: 10, kbps: 4000 };
+  const obs = startObs(picture);
+  const expected = [1, 2, 3].map((id) => expect.stringContaining(`Nobody sees you on Platform ${id}: Platform ${id} `));
+  await eventually(async () => expect((await notices()).toSorted()).toEqual(expected), MINUTE);
+
+  const [, pid] = /media process started pid=(\d+)/.exec(app.log()) ?? [];
+  process.kill(Number(pid), 'SIGKILL');
+  // OBS connects again as soon as it can.
+  await obs.stop();
+  await eventually(
+    async () => ((await app.ask('zorv.streaming.snapshot()')) as { state: string }).state === 'listening',
+  );
+  startObs(picture);
+  await eventually(() => working.streams.length === 2 && working.isReceiving);
+  await sleep(30_000);
+  expect((await notices()).toSorted()).toEqual(expected);
+});
+
+test('when OBS crashes behind a delay, the streamer hears how long viewers still see the picture', async () => {
+  await app.ask('zorv.delay.set(25)');
+  const obs = startObs({});
+  const delay = async () => (await app.ask('zorv.delay.state()')) as { phase: string };
+  await eventually(async () => (await delay()).phase === 'live', MINUTE);
+  obs.process.kill('SIGKILL');
+  await eventually(async () => expect(await notices()).toEqual([expect.stringMatching(/only a card in 0:1\d\.$/)]));
 });

@@ -159,7 +159,7 @@ test('the app tells the streamer that the internet connection is too slow until 
   closers.push(() => wide.stop());
   await published;
   const { record } = start({ port: line.port }, { sourceUrl });
-  await eventually(() => expect(record.lastError).toContain('Lower your bitrate'), { timeoutMs: 30_000 });
+  await eventually(() => expect(record.lastError).toContain('see you late'), { timeoutMs: 30_000 });
   line.kbps = 100_000;
   await eventually(() => expect(record.lastError).toBeNull(), { timeoutMs: 30_000 });
 });
@@ -184,7 +184,10 @@ test('a relay that refuses the separate audio tracks counts as failing, so that 
     { multitrack: true, multitrackActive: true, cloudRelay: { enabled: true, tsPort: await freePort() } },
   );
   await eventually(() => exits.length === 1);
-  expect(record).toMatchObject({ isFailing: true, lastError: expect.stringMatching(/^uplink socket: .*ECONNREFUSED/) });
+  expect(record).toMatchObject({
+    reception: 'refused',
+    lastError: expect.stringMatching(/^uplink socket: .*ECONNREFUSED/),
+  });
 });
 
 test("the stream key doesn't appear in the log when a platform refuses the broadcast", async () => {

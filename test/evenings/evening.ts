@@ -10,9 +10,10 @@ import { inThisProcess } from './paper-process.ts';
 import { createEvents, type Tell } from './play-events.ts';
 import { SignIns } from './sign-ins.ts';
 import { FRAME_MS } from './sources.ts';
-import { createStage, SIZES } from './stage.ts';
+import { createStage, PLATFORMS, SIZES } from './stage.ts';
 import { Streamer } from './streamer.ts';
 import { Watch } from './watch.ts';
+import { PlatformNotices } from './what-is-heard-of-a-platform.ts';
 import { Notices } from './what-the-streamer-hears.ts';
 
 const EVENTS = 30;
@@ -53,11 +54,24 @@ async function play(random: Random, clock: PaperClock, tell: Tell): Promise<void
     if (status.meta.reason === 'studio-ended') watch.endedByItself();
   });
   const watch = new Watch(stage, streamer);
-  const notices = new Notices(stage.pc, streamer.soFar, {
-    isSeen: () => watch.isSeen,
-    isPictureHere: () => streamer.app !== undefined && !streamer.soFar.isObsAwaited && watch.isPictureHere,
-    delayMs: () => streamer.delay.mostMs,
-  });
+  const ofPlatforms = PLATFORMS.map(
+    (host) =>
+      new PlatformNotices(host, {
+        isSeen: () => watch.isSeenOn(host),
+        isDue: () => watch.isDueOn(host),
+        beganAt: () => streamer.soFar.askedAt,
+      }),
+  );
+  const notices = new Notices(
+    stage.pc,
+    streamer.soFar,
+    {
+      isSeen: () => watch.isSeen,
+      isPictureHere: () => streamer.app !== undefined && !streamer.soFar.isObsAwaited && watch.isPictureHere,
+      delayMs: () => streamer.delay.mostMs,
+    },
+    ofPlatforms,
+  );
   const signIns = new SignIns(stage, {
     hasBegun: () => watch.hasBegun,
     isOn: () => watch.hasBegun && watch.isLit,

@@ -47,7 +47,7 @@ export class LineWatch {
     for (const ffmpeg of this.stage.pc.ffmpegs) {
       const row = this.#told.find(({ serverUrl }) => ffmpeg.target.startsWith(`${serverUrl}/`));
       if (!row || ffmpeg.isPull || !ffmpeg.owner.isAlive) continue;
-      const wrong = this.#judge(ffmpeg, row.lastError?.includes('Lower your bitrate') === true);
+      const wrong = this.#judge(ffmpeg, row.lastError?.includes('see you late') === true);
       if (wrong) return `${row.serverUrl} ${wrong}`;
     }
     return undefined;

@@ -31,6 +31,8 @@ type Listening = Omit<RtmpServer, keyof EventEmitter | 'listen' | 'port' | 'http
 export class PaperServer extends EventEmitter<ServerEvents> implements Listening {
   /** Whether the server reads no more data, although its connections stay open. */
   isStuck = false;
+  /** Viewers see only a stream with the right key. */
+  isKeyRight: (path: string) => boolean = () => true;
   /** How many seconds of the broadcast the line to this server can carry in one second. */
   linePace = Infinity;
   readonly #streams = new Streams({

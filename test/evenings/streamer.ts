@@ -97,7 +97,8 @@ export class Streamer {
     service.appStarts();
     const app = startApp(pc, service);
     this.app = app;
-    this.#openedAt = steadyNow();
+    // The app doesn't know what it told the streamer before.
+    this.#openedAt = this.soFar.askedAt = steadyNow();
     this.#hasQuit = false;
     this.#delays.appOpens(isPhoneHeard);
     app.streaming.on('status', (status) => this.#take(status));

@@ -16,6 +16,7 @@ export class Viewers {
     onPicture: (encoder: Encoder, picture: Picture | undefined, flaw: string | undefined, account: AccountName) => void,
   ) {
     server.on('prePublish', (id, path) => {
+      if (!server.isKeyRight(path)) return;
       const player = new Player();
       server.getSession(id)?.tap((message) => {
         const encoder = message.kind === 'video' && encoders.of(message.payload);

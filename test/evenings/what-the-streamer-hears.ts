@@ -8,11 +8,14 @@
 import { steadyNow } from '#platform/os/steady-clock.ts';
 import { recordOf } from '#shared/outside-data.ts';
 import type { PaperPc } from './paper-pc.ts';
+import type { PlatformNotices } from './what-is-heard-of-a-platform.ts';
 import { HANG_MS } from './stage.ts';
 import type { SoFar } from './so-far.ts';
 import type { ObsStream, What } from './what-viewers-may-see.ts';
 
-const SAYS_UNSEEN = /Nobody sees you$|You are not on air$/;
+const SAYS_UNSEEN = /— (Nobody sees you|You are not on air): |Your viewers see only a card\.$/;
+/** With a delay, viewers still see the streamer for a while. */
+const SAYS_GONE = /Your picture is gone$/;
 /** Over a slow line, no picture may arrive for a while. */
 const SAYS_LATE = /Your viewers see you late$/;
 /** Viewers may still see the delayed rest of the broadcast. */
@@ -65,6 +68,8 @@ export class Notices {
   #perhapsUnseenAt = steadyNow();
   /** When a notification last said that nobody sees the streamer. */
   #toldAt = -1;
+  /** When a notification last said that viewers see the streamer late, which is told once in a broadcast. */
+  #lateToldAt = -1;
   /** Such a notification that came while viewers saw the streamer. It is false unless that ended at the same moment. */
   #doubtful: { readonly body: string; readonly at: number } | undefined;
   /** Since then, such a notification holds true, because viewers haven't seen the streamer. */
@@ -86,12 +91,18 @@ export class Notices {
     pc: Pick<PaperPc, 'onNotice' | 'onGoLiveAnswer'>,
     private readonly soFar: Pick<SoFar, 'wantsToBeSeen' | 'beganAt' | 'askedAt'>,
     private readonly hearing: Hearing,
+    private readonly ofPlatforms: readonly PlatformNotices[] = [],
   ) {
     pc.onNotice = ({ title, body }) => {
       console.log(`the streamer is told: ${title}: ${body}`);
+      for (const ofPlatform of ofPlatforms) ofPlatform.take(title);
       this.#look();
-      const isUnseen = SAYS_UNSEEN.test(title);
-      if (isUnseen || SAYS_LATE.test(title)) this.#toldAt = steadyNow();
+      const isUnseen = SAYS_UNSEEN.test(`${title}: ${body}`);
+      if (isUnseen || SAYS_GONE.test(title) || SAYS_LATE.test(title)) this.#toldAt = steadyNow();
+      if (SAYS_LATE.test(title)) {
+        if (this.#lateToldAt >= soFar.askedAt) this.#wrong ??= 'the streamer is told twice that viewers see them late';
+        this.#lateToldAt = steadyNow();
+      }
       if (SAYS_ENDED.test(title)) {
         this.#isGoLiveOver = true;
         this.#endToldAt = steadyNow();
@@ -111,6 +122,7 @@ export class Notices {
     this.#look();
     const silentMs = steadyNow() - Math.max(this.#fineAt, this.soFar.askedAt) - this.hearing.delayMs();
     if (silentMs > SILENT_MS) this.#wrong ??= 'nobody sees the streamer, who hears nothing of it';
+    for (const ofPlatform of this.ofPlatforms) this.#wrong ??= ofPlatform.check();
     return this.#wrong;
   }
 
@@ -125,7 +137,8 @@ export class Notices {
     const { body, at = now } = this.#doubtful ?? {};
     if (this.#perhapsUnseenAt >= at) this.#doubtful = undefined;
     else if (now - at > NOTICED_MS) this.#wrong ??= `viewers see the streamer, who is told: ${body}`;
-    const hasHeard = this.#isGoLiveOver || this.#toldAt >= Math.max(this.#unseenSince, this.soFar.beganAt);
+    const unseenSince = this.#unseenSince - this.hearing.delayMs();
+    const hasHeard = this.#isGoLiveOver || this.#toldAt >= Math.max(unseenSince, this.soFar.beganAt);
     const isAsking = this.soFar.wantsToBeSeen === true && this.hearing.isPictureHere();
     const isSilenceWrong = isSeen === false && isAsking && !hasHeard;
     if (hasSlept || !isSilenceWrong) this.#fineAt = now;

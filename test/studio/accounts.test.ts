@@ -74,6 +74,8 @@ test('a running broadcast stays with its account when another account signs in, 
 
   await app.ask('zorv.golive.stop()');
   await eventually(() => relayOfA.latest?.end !== undefined);
+  const read = async () => JSON.stringify(await app.ask('zorv.streaming.snapshot()'));
+  await eventually(async () => expect(await read()).toMatch(/"destinations":\[\].*"lastSummary":null/));
   await eventually(async () => expect(await goLive()).toMatchObject({ ok: true }), PATIENCE);
   await shows(platformOfB, ['magenta', 'green']);
   await signIn(a);

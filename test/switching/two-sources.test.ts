@@ -130,6 +130,10 @@ test.each([
   obs.pushVideo(Buffer.from('\x90hvc1 header', 'latin1'), 0);
   obs.pushVideo(Buffer.from('\x91hvc1 a picture', 'latin1'), 0);
   await eventually(async () => expect(await heldBecause()).toContain('choose an H.264 encoder'));
+  plane.streaming.stopFanOutOnly();
+  await eventually(async () => expect(await heldBecause()).toBeNull());
+  plane.streaming.setBroadcastIntent(true);
+  await eventually(async () => expect(await heldBecause()).toContain('choose an H.264 encoder'));
   obs.stop();
   await eventually(async () => expect(await heldBecause()).toBeNull());
 });

@@ -1,5 +1,4 @@
 /** Three ways to end a broadcast of this PC. The studio keeps running in all of them. */
-import type { UnaskedEnd } from '#protocol/streaming-snapshot.ts';
 import type { StreamingProxy } from '../media-link/index.ts';
 import type { Studio } from '../studio/index.ts';
 
@@ -12,9 +11,9 @@ export interface EndingsWorld {
 export interface Endings {
   /**
    * For a Stop on any device. Viewers may still get the delayed rest of the broadcast. The streamer's own OBS stays off
-   * air, even if it keeps streaming. With a `because`, the streamer reads why.
+   * air, even if it keeps streaming.
    */
-  readonly endBroadcast: (because?: UnaskedEnd) => void;
+  readonly endBroadcast: () => void;
   /** Cancels a Go Live that isn't on air yet. Unlike a Stop, this doesn't keep the streamer's own OBS off air. */
   readonly takeBack: () => void;
   /** For "End for everyone". Viewers see no card. A relay that merges the sources ends the broadcast itself. */
@@ -28,8 +27,8 @@ export function createEndings({ streaming, studio, postDesktopState }: EndingsWo
     studio.endBroadcast();
   };
   return {
-    endBroadcast(because) {
-      streaming.stopFanOutOnly({ rehold: true, ...(because && { because }) });
+    endBroadcast() {
+      streaming.stopFanOutOnly({ rehold: true });
       studio.endBroadcast();
       postDesktopState();
     },

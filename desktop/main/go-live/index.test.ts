@@ -34,6 +34,7 @@ function setUp() {
     snapshot: async () => ({ _shadow: streaming.shadow }),
     setBroadcastIntent: (isOrdered: boolean) => void (app.isOrdered = isOrdered),
     stopFanOutOnly: () => void (app.isOrdered = false),
+    forgetBroadcast: none,
     setCloudRelayConfig: none,
     forceEndDesktopIrl: none,
   };
@@ -87,7 +88,8 @@ function setUp() {
   /** A status of the media process. */
   const report = (shadow: object) => {
     Object.assign(streaming.shadow, shadow);
-    for (const listener of listeners) listener({ meta: { reason: 'progress' }, _shadow: streaming.shadow });
+    for (const listener of listeners)
+      listener({ meta: { reason: 'progress' }, destinations: [], _shadow: streaming.shadow });
   };
   /** Sends a request as a page does. */
   const press = (channel: keyof typeof goLive.handlers, argument: object = {}) =>
@@ -283,14 +285,14 @@ test.each<[news: string, isOnAir: boolean, evening: Evening]>([
 });
 
 test.each([
-  ['streams in vain', 'publishing', { because: 'another account' }],
-  ['has been stopped', 'off air', {}],
+  ['streams in vain', 'publishing', 'another account'],
+  ['has been stopped', 'off air', null],
 ])("when another account signs in while the streamer's OBS %s, the app tells why it isn't on air", (_, obs, told) => {
   const { goLive, streaming } = setUp();
   Object.assign(streaming, { streamerObs: obs });
-  const stop = vi.spyOn(streaming, 'stopFanOutOnly');
+  const forget = vi.spyOn(streaming, 'forgetBroadcast');
   goLive.ownerChanged();
-  expect(stop.mock.calls).toEqual([[{ rehold: true, ...told }]]);
+  expect(forget.mock.calls).toEqual([[told]]);
 });
 
 test('Go Live pressed here while a Go Live of the phone is starting counts for both', async () => {

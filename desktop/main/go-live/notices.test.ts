@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import type { StatusEvent } from '#protocol/streaming-snapshot.ts';
+import type { StatusEvent, StreamerNews } from '#protocol/streaming-snapshot.ts';
 import { createNotices } from './notices.ts';
 
 beforeEach(() => {
@@ -7,14 +7,26 @@ beforeEach(() => {
   return () => void vi.useRealTimers();
 });
 
+const UNSEEN = { title: 'Nobody sees you', afterSec: 10 };
+const NEWS: Readonly<Record<string, StreamerNews>> = {
+  'signing in': { ...UNSEEN, text: 'signing in' },
+  'signed out': { ...UNSEEN, text: 'signed out' },
+  'no internet': { ...UNSEEN, text: 'no internet' },
+  'no picture': { title: 'No picture', text: 'no picture', detail: 'in 1:05', afterSec: 10 },
+  'wrong key': { title: 'Nobody sees you on Twitch', text: 'wrong key', afterSec: 30 },
+  late: { title: 'Late', text: 'late', afterSec: 10, isOnce: true },
+};
+/** Then no platform takes the broadcast. */
+const DARK = ['signed out', 'no internet', 'the media process crashes'];
+
 /** What is true from a second on. "over" means that the streamer has stopped, and "" that all is well. */
 type Evening = Readonly<Record<number, string>>;
 
 test.each<[what: string, evening: Evening, told: string[]]>([
-  ['once, in time', { 0: 'no platform' }, ['10: no platform']],
+  ['once, in time', { 0: 'no internet' }, ['10: no internet']],
   ['as soon of a trouble whose cause has changed', { 0: 'signing in', 5: 'signed out' }, ['10: signed out']],
   ['nothing of a hiccup', { 0: 'signed out', 8: '' }, []],
-  ['also the next reason', { 0: 'signed out', 20: 'no platform' }, ['10: signed out', '30: no platform']],
+  ['also the next reason', { 0: 'signed out', 20: 'no internet' }, ['10: signed out', '30: no internet']],
   [
     'once of a reason that is replaced for a moment',
     { 0: 'signed out', 20: 'signing in', 24: 'signed out' },
@@ -22,19 +34,30 @@ test.each<[what: string, evening: Evening, told: string[]]>([
   ],
   ['again of another outage', { 0: 'no internet', 20: '', 45: 'no internet' }, ['10: no internet', '55: no internet']],
   [
-    'once of a platform that takes a wrong key for some seconds again and again',
-    { 0: 'wrong key', 13: '', 17: 'wrong key', 30: '', 40: 'wrong key', 70: '', 75: 'wrong key' },
-    ['10: wrong key'],
+    'again of an OBS that crashes again soon after its return',
+    { 0: 'no picture', 12: '', 25: 'no picture' },
+    ['10: no picture in 1:05', '35: no picture in 1:05'],
   ],
   [
-    'again of an OBS that crashes again soon after its return, and stays away',
-    { 0: 'no picture', 12: '', 25: 'no picture' },
-    ['10: no picture', '115: no picture'],
+    'once of a platform that takes a wrong key for some seconds again and again',
+    { 0: 'wrong key', 8: '', 16: 'wrong key', 28: '', 36: 'wrong key', 60: '', 75: 'wrong key' },
+    ['46: wrong key'],
   ],
+  [
+    'once of a platform that refuses the key before and after an outage',
+    { 0: 'wrong key', 35: 'no internet', 80: 'wrong key' },
+    ['30: wrong key', '45: no internet'],
+  ],
+  [
+    'once of a platform that refuses the key before and after a crash of the media process',
+    { 0: 'wrong key', 35: 'the media process crashes', 70: '', 80: 'wrong key' },
+    ['30: wrong key'],
+  ],
+  ['once of an upload that is slightly too slow', { 0: 'late', 20: '', 80: 'late' }, ['10: late']],
   [
     'again after the next Go Live',
-    { 0: 'no platform', 20: 'over', 25: 'no platform' },
-    ['10: no platform', '35: no platform'],
+    { 0: 'no internet', 20: 'over', 25: 'no internet' },
+    ['10: no internet', '35: no internet'],
   ],
 ])('a streamer is told %s', (_what, evening, expected) => {
   const told: string[] = [];
@@ -42,9 +65,11 @@ test.each<[what: string, evening: Evening, told: string[]]>([
   const take = createNotices(({ body }) => void told.push(`${(Date.now() - beganAt) / 1000}: ${body}`));
   for (let second = 0; second < 120; second += 1) {
     const now = evening[second];
-    const isOver = now === 'over';
-    const news = now && !isOver ? [{ title: '', text: now, afterSec: 10 }] : [];
-    if (now !== undefined) take({ _shadow: { phase: isOver ? 'ending' : 'on air', news } } as unknown as StatusEvent);
+    if (now !== undefined) {
+      const destinations = [{ status: DARK.includes(now) ? 'errored' : 'active' }];
+      const _shadow = { phase: now === 'over' ? 'ending' : 'on air', news: NEWS[now] ? [NEWS[now]] : [] };
+      take({ destinations, _shadow } as unknown as StatusEvent);
+    }
     vi.advanceTimersByTime(1000);
   }
   expect(told).toEqual(expected);

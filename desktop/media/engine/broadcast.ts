@@ -76,6 +76,10 @@ export class Broadcast {
     return this.#program.shownSource;
   }
 
+  get isWithoutSource(): boolean {
+    return this.#program.isWithoutSource;
+  }
+
   publishBegan(id: string, path: string): void {
     this.#program.publishBegan(id, path);
   }
@@ -130,10 +134,16 @@ export class Broadcast {
   }
 
   /** Leaves the studio running. The destinations get the program until viewers have seen what a delay still holds. */
-  stopFanOutOnly(because = this.#endedBecause): void {
-    this.#endedBecause = because;
+  stopFanOutOnly(): void {
     this.#noteStop();
     this.#onAir.stop();
+  }
+
+  /** Another account takes over, and must read nothing of the last broadcast. `because` is what it has to know itself. */
+  forget(because: UnaskedEnd | null): void {
+    this.#endedBecause = because;
+    this.fanOut.forget();
+    this.world.parts.session.forget();
   }
 
   /** The streamer has pressed "Start Streaming" in OBS, but the app may take the new stream for the stopped one. */

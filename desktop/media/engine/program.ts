@@ -199,11 +199,17 @@ export class Program {
     if (next) this.#begin(next);
   }
 
+  /** Whether viewers get the last of a source that is gone, or the card. */
+  get isWithoutSource(): boolean {
+    const isPlainObsGone = this.isPlain && this.#stream !== undefined && !this.publishes.has(this.#stream.id);
+    return isPlainObsGone || this.shownSource === FALLBACK;
+  }
+
   /** Viewers have seen all that the delay held. Returns true if nothing more can come, because OBS is gone. */
   endWithoutSource(): boolean {
-    const isObsGone = this.isPlain && this.#stream !== undefined && !this.publishes.has(this.#stream.id);
-    if (isObsGone) this.#end();
-    return isObsGone;
+    const isOver = this.isPlain && this.isWithoutSource;
+    if (isOver) this.#end();
+    return isOver;
   }
 
   /** From now on, the relay merges the sources. It gets the stream of the streamer's OBS as it is. */

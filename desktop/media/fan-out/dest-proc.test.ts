@@ -100,6 +100,43 @@ test.each([
   expect(lastErrors).toEqual([null, expect.stringContaining("can't keep up")]);
 });
 
+interface Platform {
+  /** How long it takes data at each try. */
+  readonly takesSec: number;
+  /** Whether it then breaks the connection. */
+  readonly isRefusing?: boolean;
+  readonly untilSec?: number;
+}
+
+test.each<[string, Platform, string[]]>([
+  ['takes everything', { takesSec: 99 }, ['0: due', '1: in time']],
+  ['refuses the key at once', { takesSec: 0, isRefusing: true }, ['0: due', '1: refused']],
+  ['takes a wrong key for 4 s at each try', { takesSec: 4, isRefusing: true }, ['0: due', '1: in time', '5: refused']],
+  ['reads nothing', { takesSec: 0 }, ['0: due', '6: refused']],
+  ['soon stops reading', { takesSec: 3 }, ['0: due', '1: in time', '8: refused']],
+  [
+    'was gone for a moment',
+    { takesSec: 4, isRefusing: true, untilSec: 6 },
+    ['0: due', '1: in time', '5: refused', '12: in time'],
+  ],
+])('the viewers of a platform that %s', (_what, { takesSec, isRefusing = false, untilSec = 99 }, expected) => {
+  const { record, started, say, exit } = createDestination();
+  const changes: string[] = [];
+  for (let second = 0, startedAt = 0, tries = 1; second < 60; second += 1) {
+    if (!changes.at(-1)?.endsWith(record.reception)) changes.push(`${second}: ${record.reception}`);
+    if (started.length > tries) [startedAt, tries] = [second, started.length];
+    const age = second - startedAt;
+    const isWell = startedAt > untilSec;
+    if (record.isRunning) {
+      say(VIDEO);
+      if (age < takesSec || isWell) say(`total_size=${age + 1}`);
+      else if (isRefusing) exit(CRASH);
+    }
+    vi.advanceTimersByTime(1000);
+  }
+  expect(changes).toEqual(expected);
+});
+
 test('ffmpeg reads the program only from this media process', () => {
   const { started } = createDestination();
   expect(started[0]?.input).toBe(forOwnReader(program.sourceUrl));

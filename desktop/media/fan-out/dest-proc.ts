@@ -6,9 +6,10 @@ import { forOwnReader, type PublishSession } from '#platform/rtmp/index.ts';
 import type { DestinationStatus } from '#protocol/streaming-snapshot.ts';
 import type { ResolvedDestination } from '#shared/streaming/destination.ts';
 import { multicastSourceUrl } from '#shared/streaming/multitrack-source.ts';
-import { TOO_SLOW } from '../engine/streamer-news.ts';
+import { LATE_THERE } from '../engine/streamer-news.ts';
 import { forLiveCopy } from '../live-copy.ts';
 import { looksLikeFfmpegError, readFfmpegLine, type FfmpegProgress } from './ffmpeg-progress.ts';
+import type { Reception } from './reception.ts';
 import { retryDelayMs } from './retry-delay.ts';
 import { outgoingUrl, planSending, type ProgramSource } from './send-plan.ts';
 import { SendWatch, STUCK_AFTER_MS } from './send-watch.ts';
@@ -16,6 +17,8 @@ import { openTsUplink, type TsUplink } from './ts-uplink.ts';
 
 const INTERRUPT_AFTER_MS = 1200;
 const KILL_AFTER_MS = 3000;
+/** A longer proof could come too late, after the streamer has been told that the platform refuses the broadcast. */
+const LONGEST_PROOF_MS = 4000;
 const MAX_ERROR_LENGTH = 200;
 const MAX_TAIL_LENGTH = 1024;
 const TRACKS_DUE_MS = 15_000;
@@ -43,14 +46,15 @@ export class DestProc extends EventEmitter<{ start: []; exit: [DestExit] }> {
   /** Reported by the current ffmpeg. */
   lastProgress: FfmpegProgress | null = null;
   startedAt: number | null = null;
-  /** Whether the destination has failed and has taken no data since. */
-  isFailing = false;
   /** The address as the app's windows show it. Some streamers paste their stream key into the field for the address. */
   readonly shownServer: string;
 
-  /** Stays after the ffmpeg that failed has ended. */
+  /** After a failure, the destination counts as refusing until it has taken data for longer than this. */
+  #provenAfterMs = -1;
+  /** Stays after the destination has taken the program again. */
   #lastFailure: string | null = null;
   #ffmpeg: Ffmpeg | null = null;
+  /** Undefined while no ffmpeg sends. */
   #watch: SendWatch | undefined;
   #uplink: TsUplink | null = null;
   #isStopped = false;
@@ -72,12 +76,18 @@ export class DestProc extends EventEmitter<{ start: []; exit: [DestExit] }> {
   }
 
   get lastError(): string | null {
-    return this.isLate ? TOO_SLOW : this.#lastFailure;
+    return this.#isLate ? LATE_THERE : this.#lastFailure;
   }
 
-  /** Whether viewers get the program later and later, because it is sent too slowly. */
-  get isLate(): boolean {
-    return this.isRunning && this.#watch?.isLate === true;
+  get reception(): Reception {
+    const isProven = (this.#watch?.sendingMs ?? 0) > this.#provenAfterMs;
+    if (!isProven || this.isStandingStill) return 'refused';
+    if (this.status !== 'active') return 'due';
+    return this.#isLate ? 'late' : 'in time';
+  }
+
+  get #isLate(): boolean {
+    return this.#watch?.isLate === true;
   }
 
   /** False for an ffmpeg that could not be started. */
@@ -87,7 +97,7 @@ export class DestProc extends EventEmitter<{ start: []; exit: [DestExit] }> {
 
   /** Whether the app has data for the destination, but the destination has taken none for some seconds. */
   get isStandingStill(): boolean {
-    return this.isRunning && this.#watch?.isStandingStill === true;
+    return this.#watch?.isStandingStill === true;
   }
 
   /** True once the app has stopped sending for good, so that no new ffmpeg starts. */
@@ -178,6 +188,7 @@ export class DestProc extends EventEmitter<{ start: []; exit: [DestExit] }> {
   }
 
   #failToStart(message: string): void {
+    this.#endWatch(true);
     this.#fail(message);
     this.#retryLater();
     setImmediate(() => {
@@ -196,10 +207,7 @@ export class DestProc extends EventEmitter<{ start: []; exit: [DestExit] }> {
     // Over RTSP, ffmpeg reports only the time, no bytes and no bitrate.
     const isFlowing = bitrate !== undefined || bytes > 0 || time > '00:00:00';
     // ffmpeg reports progress even while its output still waits for the connection to the relay.
-    if (isFlowing && this.status === 'starting' && !this.#uplink?.isConnecting) {
-      this.status = 'active';
-      this.isFailing = false;
-    }
+    if (isFlowing && this.status === 'starting' && !this.#uplink?.isConnecting) this.status = 'active';
   }
 
   /** Whether ffmpeg still gets data. The app can't see separate audio tracks, so it then looks at the program. */
@@ -210,8 +218,10 @@ export class DestProc extends EventEmitter<{ start: []; exit: [DestExit] }> {
 
   #onExit({ code, signal, launchError }: FfmpegExit): void {
     const { platform } = this.destination;
+    const isStuck = this.#watch?.isStuck === true;
+    const hasFailed = launchError !== null || isStuck || (code !== 0 && signal === null);
     this.#ffmpeg = null;
-    this.#watch?.end();
+    this.#endWatch(hasFailed);
     this.#endUplink();
     if (launchError === null) {
       console.log(
@@ -226,13 +236,11 @@ export class DestProc extends EventEmitter<{ start: []; exit: [DestExit] }> {
       this.emit('exit', { code, signal, intentional: true });
       return;
     }
-    const isStuck = this.#watch?.isStuck === true;
-    if (this.#watch?.isSteady) this.#retryCount = 0;
     if (launchError !== null) {
       this.#fail(`ffmpeg launch failed: ${launchError}`);
     } else if (isStuck) {
       this.#fail(`No data was taken for ${STUCK_AFTER_MS / 1000} s.`);
-    } else if (code !== 0 && signal === null) {
+    } else if (hasFailed) {
       if (platform === 'cloud-relay') console.warn(`[streaming] cloud-relay ffmpeg stderr tail:\n${this.#lastWords}`);
       const lastWord = this.#logTail.split('\n').findLast(looksLikeFfmpegError);
       this.#fail(lastWord ? errorIn(lastWord) : `ffmpeg exited code=${code}`);
@@ -242,12 +250,22 @@ export class DestProc extends EventEmitter<{ start: []; exit: [DestExit] }> {
   }
 
   #onUplinkLost(ffmpeg: Ffmpeg, reason: string | null): void {
-    this.isFailing = true;
+    this.#endWatch(true);
     if (reason !== null) {
       console.warn(`[streaming] TS uplink socket error: ${reason} — cycling the forward`);
       this.#lastFailure = `uplink socket: ${reason}`;
     }
     ffmpeg.interrupt({ killAfterMs: KILL_AFTER_MS });
+  }
+
+  #endWatch(hasFailed: boolean): void {
+    const { sendingMs = 0, isSteady = false } = this.#watch ?? {};
+    this.#watch?.end();
+    this.#watch = undefined;
+    if (isSteady) this.#retryCount = 0;
+    // Some platforms take a wrong key for some seconds, at each try again.
+    if (hasFailed) this.#provenAfterMs = isSteady ? 0 : Math.min(sendingMs, LONGEST_PROOF_MS);
+    else if (sendingMs > this.#provenAfterMs) this.#provenAfterMs = -1;
   }
 
   #endUplink(): void {
@@ -257,7 +275,6 @@ export class DestProc extends EventEmitter<{ start: []; exit: [DestExit] }> {
 
   #fail(message: string): void {
     this.status = 'errored';
-    this.isFailing = true;
     this.#lastFailure = message;
   }
 

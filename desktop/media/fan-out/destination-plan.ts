@@ -41,6 +41,9 @@ export interface FailedPlan {
 export type DestinationPlan = PlannedDestinations | FailedPlan | { outcome: 'withdrawn' };
 
 const KEY_UNREAD = 'Its stream key could not be read from Vesk.Stream. Trying again.';
+const ENTER_KEY =
+  'Vesk.Stream does not hand out its stream key. The app goes on asking. ' +
+  'If that does not help, enter the key again in Settings → Streaming on Vesk.Stream.';
 
 export async function planDestinations(request: PlanRequest): Promise<DestinationPlan> {
   const { wanted } = request;
@@ -64,7 +67,7 @@ export async function planDestinations(request: PlanRequest): Promise<Destinatio
 
   const resolved = kept.flatMap(({ key, ...destination }) => (key ? { ...destination, resolvedKey: key } : []));
   const unread = kept.filter(({ key }) => key === undefined);
-  const skipped = [...tooLarge, ...unread.map((destination) => skippedRow(destination, KEY_UNREAD))];
+  const skipped = [...tooLarge, ...unread.map((destination) => skippedRow(destination, KEY_UNREAD, ENTER_KEY))];
   if (resolved.length === 0) {
     return failed('No destinations could be resolved (all returned errors).', { canRetry: true, skipped });
   }

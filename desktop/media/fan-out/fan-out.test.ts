@@ -293,12 +293,13 @@ test('after an outage of the internet, the platforms are tried again as soon as 
 
 test('a platform that has failed gets a new chance in the next broadcast, before the streamer hears that it fails', async () => {
   const { broadcast, running, begin } = createBroadcast();
+  const receptions = () => broadcast.fanOut.served.map(({ reception }) => reception);
   await begin();
   await vi.advanceTimersByTimeAsync(1000);
   for (const ffmpeg of running) ffmpeg.end({ code: 1 });
-  expect(broadcast.fanOut.refusedBy).toEqual(['twitch', 'kick']);
+  expect(receptions()).toEqual(['refused', 'refused']);
   broadcast.stopFanOutOnly();
   broadcast.orderGoLive(true);
   await vi.advanceTimersByTimeAsync(1000);
-  expect([running.size, broadcast.fanOut.refusedBy]).toEqual([2, []]);
+  expect([running.size, receptions()]).toEqual([2, ['due', 'due']]);
 });

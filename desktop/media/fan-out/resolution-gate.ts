@@ -4,6 +4,8 @@ import { shortEdge, type Size } from '#shared/streaming/canvas.ts';
 import type { DestinationRecord, ResolvedDestination } from '#shared/streaming/destination.ts';
 import { activeIs1440p, resolutionMismatch } from '#shared/streaming/res-caps.ts';
 
+const SMALLER = 'Set a lower output for it in Settings → Streaming on Vesk.Stream, or choose a smaller canvas.';
+
 export interface GateResult {
   readonly kept: DestinationRecord[];
   readonly skipped: SkippedDestination[];
@@ -23,8 +25,9 @@ export function splitDestinationsForCanvas(
   destinations.forEach((destination, index) => {
     const { verdict, capHeight } = verdicts[index] ?? { verdict: 'ok', capHeight: Infinity };
     if (verdict === 'mismatch') {
-      const advice = `set a ${capHeight}p output on this destination, lower your canvas, or use cloud studio`;
-      result.skipped.push(skippedRow(destination, `${height}p canvas — ${advice}`));
+      const reason = `${height}p canvas — set a ${capHeight}p output on this destination, lower your canvas, or use cloud studio`;
+      const advice = `It takes at most ${capHeight}p from you, but your canvas has ${height}p. ${SMALLER}`;
+      result.skipped.push(skippedRow(destination, reason, advice));
       return;
     }
     result.kept.push(destination);
@@ -45,11 +48,19 @@ export function skipMasterFedExemptDests(
     skipped: destinations
       .filter(isFedMaster)
       .map((destination) =>
-        skippedRow(destination, 'rendition planning failed — skipped to avoid sending an unsupported resolution'),
+        skippedRow(
+          destination,
+          'rendition planning failed — skipped to avoid sending an unsupported resolution',
+          `The app could not make the smaller picture that it needs. ${SMALLER}`,
+        ),
       ),
   };
 }
 
-export function skippedRow({ id, platform = '', label = '' }: DestinationRecord, reason: string): SkippedDestination {
-  return { id, platform, label, reason };
+export function skippedRow(
+  { id, platform = '', label = '' }: DestinationRecord,
+  reason: string,
+  advice: string,
+): SkippedDestination {
+  return { id, platform, label, reason, advice };
 }

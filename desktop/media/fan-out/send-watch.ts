@@ -41,6 +41,11 @@ export class SendWatch {
     return this.#stuckMs >= STUCK_AFTER_MS;
   }
 
+  /** How long the destination has taken data. */
+  get sendingMs(): number {
+    return this.#sendingMs;
+  }
+
   get isSteady(): boolean {
     return this.#sendingMs >= STEADY_AFTER_MS;
   }

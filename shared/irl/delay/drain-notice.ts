@@ -9,7 +9,11 @@ export interface DrainNotice {
 
 export function drainNotice(activeSec: number, startedAt: number): DrainNotice {
   const secondsLeft = Math.max(0, activeSec);
-  const left = `${Math.floor(secondsLeft / 60)}:${String(secondsLeft % 60).padStart(2, '0')}`;
-  const message = `Still sending the last ${left} to your viewers. Closing Vesk now cuts them off.`;
+  const message = `Still sending the last ${minutesAndSeconds(secondsLeft)} to your viewers. Closing Vesk now cuts them off.`;
   return { active: true, secondsLeft, startedAt, message };
+}
+
+/** Such as "1:05". */
+export function minutesAndSeconds(seconds: number): string {
+  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
 }

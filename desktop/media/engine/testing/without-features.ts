@@ -103,6 +103,7 @@ const noSession: BroadcastSession = {
   destinationExited: nothing,
   finalize: nothing,
   clearLastSummary: nothing,
+  forget: nothing,
 };
 
 const noPreviews: Previews = {

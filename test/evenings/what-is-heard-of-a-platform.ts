@@ -1,0 +1,68 @@
+/**
+ * Judges what the app tells the streamer about a single platform, while others show the broadcast. There are three rules:
+ *
+ * - While its viewers see the streamer, no notification may say that nobody does there.
+ * - If they see nothing, the streamer must hear so within a minute.
+ * - The streamer must not hear it again before they have seen the streamer for a while.
+ */
+import { steadyNow } from '#platform/os/steady-clock.ts';
+import { HANG_MS } from './stage.ts';
+
+/** Each of the app's two processes can hang once. */
+const NOTICED_MS = 2 * HANG_MS;
+const SILENT_MS = 60_000 + NOTICED_MS;
+/** A longer time between two looks means that the PC has slept. */
+const STEP_MS = 5000;
+/** Some platforms take a broadcast with a wrong key for some seconds, which changes nothing. */
+const SEEN_AGAIN_MS = 15_000;
+
+export interface PlatformHearing {
+  /** Undefined if nobody can tell, for example because its viewers see over a slow line what is long over. */
+  readonly isSeen: () => boolean | undefined;
+  /** When the present broadcast began. Each has its own news. */
+  readonly beganAt: () => number;
+  /** Whether its viewers should see the streamer: they do on another platform, and this one is turned on, too. */
+  readonly isDue: () => boolean;
+}
+
+export class PlatformNotices {
+  #perhapsUnseenAt = steadyNow();
+  #fineAt = steadyNow();
+  #lookedAt = steadyNow();
+  #toldAt = -1;
+  #doubtfulSince: number | undefined;
+  #wrong: string | undefined;
+
+  constructor(
+    private readonly name: string,
+    private readonly hearing: PlatformHearing,
+  ) {}
+
+  take(title: string): void {
+    if (!title.endsWith(`Nobody sees you on ${this.name}`)) return;
+    this.check();
+    if (this.#isTold) this.#wrong ??= `the streamer is told twice that nobody sees them on ${this.name}`;
+    this.#toldAt = steadyNow();
+    if (steadyNow() - this.#perhapsUnseenAt > NOTICED_MS) this.#doubtfulSince = steadyNow();
+  }
+
+  get #isTold(): boolean {
+    return this.#toldAt >= this.hearing.beganAt();
+  }
+
+  check(): string | undefined {
+    const now = steadyNow();
+    const isSeen = now - this.#lookedAt > STEP_MS ? undefined : this.hearing.isSeen();
+    this.#lookedAt = now;
+    if (isSeen !== true) this.#perhapsUnseenAt = now;
+    if (now - this.#perhapsUnseenAt > SEEN_AGAIN_MS) this.#toldAt = -1;
+    if (isSeen !== false || this.#isTold || !this.hearing.isDue()) this.#fineAt = now;
+    // The platform may have stopped showing the streamer at the same moment.
+    if (isSeen !== true) this.#doubtfulSince = undefined;
+    if (now - (this.#doubtfulSince ?? now) > NOTICED_MS)
+      this.#wrong ??= `viewers see the streamer on ${this.name}, where nobody does according to a notification`;
+    if (now - this.#fineAt > SILENT_MS)
+      this.#wrong ??= `nobody sees the streamer on ${this.name}, who hears nothing of it`;
+    return this.#wrong;
+  }
+}
