@@ -71,6 +71,15 @@ test.each<[what: string, source: object, leave: (bench: Bench, studio: Studio) =
     },
   ],
   [
+    'a microphone, after another microphone had its place',
+    mic,
+    async (bench, studio) => {
+      await save(bench, studio, 1, { ...mic, nativeSettings: { device_id: 'Desk' } });
+      await studio.ask('SetInputMute', { inputName: 's1-mic', inputMuted: false });
+      await save(bench, studio, 1, mic);
+    },
+  ],
+  [
     'a microphone, after it was deleted on a page and added again',
     mic,
     async (bench, studio) => {

@@ -25,9 +25,7 @@ import { LANDSCAPE_WS_PORT, startStudio, type StudioInputs } from './launch/star
 import type { StudioHandle } from './launch/studio-handle.ts';
 import { LastShow } from './live/last-show.ts';
 import { createObsControls, type LastingControls } from './live/obs-controls.ts';
-import { COLLECTION } from './profile/files.ts';
-import { readKnownInputs, saveKnownInputs, withNoted } from './profile/input-record.ts';
-import { STUDIO_CAMERA } from './scene-build/cameras.ts';
+import { takeOverInputs } from './profile/take-over-inputs.ts';
 import { HangRecovery } from './scene-build/hang-recovery.ts';
 import { readScenes, readStudioUrl, readTwitchKey, type WithEdits } from './service-reads.ts';
 
@@ -116,17 +114,6 @@ export function createManagedObs(world: ManagedObsWorld) {
       relocatesConfig: flags.relocatesConfig,
     }));
 
-  /** Earlier versions of the app remembered some webcams in the preferences. */
-  const takeOverWebcams = async (baseDir: string) => {
-    const { lastWebcam, lostWebcams = [lastWebcam] } = preferences.readPrefs();
-    const webcams = listOf(lostWebcams).filter(isRecord);
-    if (webcams.length === 0) return;
-    // The oldest of these versions noted the mute in another form. Its webcam is muted, to be on the safe side.
-    const named = webcams.map((webcam) => ({ name: STUDIO_CAMERA, muted: true, ...webcam }));
-    await saveKnownInputs(baseDir, [...readKnownInputs(baseDir), ...withNoted([], COLLECTION, named)]);
-    preferences.writePref('lostWebcams', null);
-  };
-
   /** If an OBS of an earlier run went on sending, the app would take its picture for the new studio's. */
   const endLeftovers = async () => {
     const { baseDir, physicalBaseDir } = await install();
@@ -136,7 +123,8 @@ export function createManagedObs(world: ManagedObsWorld) {
   const launch: LaunchStudio = async (inputs) => {
     const place = await install();
     if (!existsSync(obsExePath(place.baseDir))) throw new Error(NOT_INSTALLED);
-    await takeOverWebcams(place.baseDir);
+    const { lastWebcam, lostWebcams = [lastWebcam] } = preferences.readPrefs();
+    await takeOverInputs(place.baseDir, listOf(lostWebcams).filter(isRecord), ownerId());
     const password = obsWebsocketSecret(preferences);
     const multicast = multitrack && { multicastUrl: multicastOutputUrl() };
     const studioWorld = {
