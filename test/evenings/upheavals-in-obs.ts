@@ -143,6 +143,7 @@ export function upheavalsInObs(world: EditsWorld): Events {
       });
       return undefined;
     }),
+    'a scene gets a name in OBS': inScene((obs, id) => obs.renameScene(obsName(id), `Scene ${newNumber()}`)),
     "OBS's window is put away": () => (stage.isWindowOpen() ? void stage.turnWindow(false) : false),
     'another scene collection': inScene((obs) => {
       const request = obs.hasCollection('Other') ? 'SetCurrentSceneCollection' : 'CreateSceneCollection';

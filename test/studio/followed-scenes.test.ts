@@ -54,6 +54,9 @@ test('OBS shows changes of the scenes that were made on another device', async (
   expect(service.state.activeSceneId).toBe(3);
   const sceneNames = async () => (await obs.listScenes()).scenes.map(({ name }) => name);
   expect(await sceneNames()).toEqual(['Scene', 'VeskStream-1', 'VeskStream-3']);
+  // Pages and the phone must still find a scene that the streamer renames in OBS, also while it is on air.
+  await ask('SetSceneName', { sceneName: 'VeskStream-3', newSceneName: 'Break' });
+  await eventually(async () => expect(await sceneNames()).toEqual(['Scene', 'VeskStream-1', 'VeskStream-3']));
   await ask('RemoveSceneItem', { ...own, sceneItemId: 1 });
   await eventually(async () => {
     status();

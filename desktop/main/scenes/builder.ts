@@ -208,7 +208,7 @@ export function createBuilder(world: BuilderWorld) {
     build,
     onOpened,
     onBack: (sceneId: number) => void bringUpToDate(sceneId).catch(logHalfBuilt),
-    /** Leaves out again what the streamer has deleted or renamed in OBS's window, except for the scene on air. */
+    /** Leaves out again what the streamer has deleted in OBS's window, except for the scene on air. */
     removeRebuilt: () =>
       inTurn(async () => {
         const { currentProgramSceneName } = await obs.requestScenes();

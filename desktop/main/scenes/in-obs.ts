@@ -52,9 +52,9 @@ export function createCollectionsInObs(collection: () => OpenCollection) {
 /** The scenes of one scene collection. */
 export function createScenesInObs() {
   const scenes = new Map<number, ShownScene>();
-  /** The scenes that the streamer has deleted or renamed in OBS. An undo may bring them back. */
+  /** The scenes that the streamer has deleted in OBS. An undo may bring them back. */
   const gone = new Set<number | undefined>();
-  /** What the app has built again after the streamer had deleted or renamed it in OBS, as it was until then. */
+  /** What the app has built again after the streamer had deleted it in OBS, as it was until then. */
   const rebuilt = new Map<number, ShownScene | undefined>();
   /** The name may be that of an input or of a group. */
   const scenesSeenWith = (name: unknown) => {
@@ -95,7 +95,7 @@ export function createScenesInObs() {
   };
   return {
     scenesSeenWith,
-    /** Undefined if the scene was deleted or renamed in OBS, or if the app hasn't built it there. */
+    /** Undefined if the scene was deleted in OBS, or if the app hasn't built it there. */
     shown: (sceneId: number) => (gone.has(sceneId) ? undefined : scenes.get(sceneId)),
     record: (sceneId: number, scene: ShownScene) => void scenes.set(sceneId, scene),
     recordBuild(sceneId: number, built: Scene, itemIds: ItemIds): void {

@@ -76,7 +76,7 @@ export function createFollower(world: FollowWorld) {
       if (ok) console.log(`[reconcile] removed orphaned OBS scene → ${name}`);
     }
     // An undo in OBS crashes OBS if it brings back a scene that is there already. So as long as the streamer can press
-    // Ctrl+Z, a scene that they have deleted or renamed is built only if it must be shown.
+    // Ctrl+Z, a scene that they have deleted is built only if it must be shown.
     const isLeftOut = (id: number) => world.isObsWindowOpen() && inObs().isGone(id) && id !== toShow;
     const missing = missingModelScenes(names, ids).filter((id) => !isLeftOut(id));
     let hasBuilt = false;
