@@ -185,7 +185,8 @@ export function contentInObs(world: EditsWorld): Events {
       say(edited, 'deviceId', video_device_id);
       // The streamer may have deleted a scene in OBS that shared the webcam.
       const deleted = SCENES.filter((id) => !edited.obs.scenes.has(obsName(id)));
-      for (const id of deleted) watch.wishes.allow(`${id} tag-cam deviceId`, video_device_id);
+      for (const key of deleted.map((id) => `${id} tag-cam deviceId`))
+        if (watch.wishes.get(key)) watch.wishes.allow(key, video_device_id);
       set(edited, { video_device_id });
       return watch.webcams.note(edited.obs.inputs.get(edited.item.input));
     }, isCamera),

@@ -143,7 +143,12 @@ export function upheavalsInObs(world: EditsWorld): Events {
       });
       return undefined;
     }),
-    'a scene gets a name in OBS': inScene((obs, id) => obs.renameScene(obsName(id), `Scene ${newNumber()}`)),
+    'a scene gets a name in OBS': inScene((obs, id) => {
+      // Whatever else happens at this very moment, the app looks for the scene under its own name.
+      wishes.loseSight(`${id} `);
+      wishes.doubt('program');
+      return obs.renameScene(obsName(id), `Scene ${newNumber()}`);
+    }),
     "OBS's window is put away": () => (stage.isWindowOpen() ? void stage.turnWindow(false) : false),
     'another scene collection': inScene((obs) => {
       const request = obs.hasCollection('Other') ? 'SetCurrentSceneCollection' : 'CreateSceneCollection';

@@ -1,15 +1,18 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
+import { PROBE_SCENE } from '../scene-name.ts';
 import { listVideoCaptureDevices, shapeAudioInputs } from './devices.ts';
 
 test('camera pickers that open at the same time all list the cameras', async () => {
   const inputs = new Set<unknown>();
   let requests = 0;
-  const request = async (type: string, { inputName }: Readonly<Record<string, unknown>> = {}) => {
+  // The first scene is there only for a moment, to make OBS save. An input in it disappears with the scene.
+  const scenes = [PROBE_SCENE, 'Game'].map((sceneName) => ({ sceneName }));
+  const request = async (type: string, { sceneName, inputName }: Readonly<Record<string, unknown>> = {}) => {
     // Requests take different times, so that the requests of several camera pickers overlap in any order.
     await sleep(++requests % 3);
-    if (type === 'GetSceneList') return {};
-    if (type === 'CreateInput') inputs.add(inputName);
+    if (type === 'GetSceneList') return { scenes };
+    if (type === 'CreateInput' && sceneName === 'Game') inputs.add(inputName);
     if (!inputs.has(inputName)) throw new Error('no such input');
     if (type === 'RemoveInput') inputs.delete(inputName);
     return { propertyItems: [{ itemName: 'Webcam', itemValue: 'usb-1' }] };

@@ -3,7 +3,7 @@ import { createTurns } from '#shared/in-turn.ts';
 import { asText, filledText, isRecord, listOf, recordOf } from '#shared/outside-data.ts';
 import type { ObsClient } from '../connection/obs-client.ts';
 import { call } from '../connection/requests.ts';
-import { STUDIO_SCENE_NAME } from '../scene-name.ts';
+import { isInternalProbe, STUDIO_SCENE_NAME } from '../scene-name.ts';
 
 type Obs = Pick<ObsClient, 'request'> | undefined;
 
@@ -64,7 +64,8 @@ async function probeDevices(obs: NonNullable<Obs>): Promise<CaptureDevice[]> {
 
 async function sceneForProbe(obs: NonNullable<Obs>): Promise<string> {
   const { scenes } = await call(obs, 'GetSceneList').catch(() => ({ scenes: [] }));
-  const names = listOf(scenes).flatMap((scene) => filledText(recordOf(scene).sceneName) ?? []);
+  const all = listOf(scenes).flatMap((scene) => filledText(recordOf(scene).sceneName) ?? []);
+  const names = all.filter((name) => !isInternalProbe(name));
   return names.includes(STUDIO_SCENE_NAME) ? STUDIO_SCENE_NAME : (names[0] ?? STUDIO_SCENE_NAME);
 }
 

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { type ObsData, ObsRefusal } from '../connection/obs-client.ts';
+import { PROBE_SCENE } from '../scene-name.ts';
 import { buildScene } from './build-scene.ts';
 import { oldName } from './old-names.ts';
 
@@ -11,7 +12,10 @@ test('a build does not change an input that a group in another scene shows as we
     Group: [item('Game')],
   };
   const request = vi.fn(async (type: string, { sceneName, inputName }: ObsData = {}): Promise<ObsData> => {
-    if (type === 'GetSceneList') return { scenes: [{ sceneName: 'VeskStream-1' }, { sceneName: 'VeskStream-2' }] };
+    // OBS is just saving its scenes, for which the app has added a test scene, and removed it again.
+    const scenes = ['VeskStream-1', PROBE_SCENE, 'VeskStream-2'].map((name) => ({ sceneName: name }));
+    if (type === 'GetSceneList') return { scenes };
+    if (sceneName === PROBE_SCENE) throw new ObsRefusal(type, 600, 'No source was found');
     if (/^Get(Group)?SceneItemList$/.test(type)) return { sceneItems: items[String(sceneName)] };
     if (type === 'GetInputSettings' && inputName !== 'Game') throw new ObsRefusal(type, 600, '');
     return { inputKind: 'window_capture', inputSettings: { window: 'before' }, sceneItemId: 2 };
