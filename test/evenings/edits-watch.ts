@@ -377,6 +377,15 @@ export class EditsWatch {
       this.#checkOverlays(id);
       this.#checkTop(id);
     }
+    for (const id of SCENES) this.#checkWebcam(id);
+  }
+
+  /** Also in a scene with groups, which can be edited only in OBS otherwise. */
+  #checkWebcam(id: number): void {
+    const obs = this.stage.obs();
+    const isHidden = this.sceneAt(id).sources.find(({ type }) => type === 'camera')?.visible === false;
+    if (obs && isHidden && withGrouped(obs, id, 'tag-cam').some(({ isEnabled }) => isEnabled))
+      throw new Error(`on air: the webcam of scene ${id}, which is hidden at the service`);
   }
 
   /** After the app has built the scenes in OBS again, they must be the same as at the service. */

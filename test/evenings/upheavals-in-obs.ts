@@ -144,9 +144,10 @@ export function upheavalsInObs(world: EditsWorld): Events {
       return undefined;
     }),
     'a scene gets a name in OBS': inScene((obs, id) => {
-      // Whatever else happens at this very moment, the app looks for the scene under its own name.
+      // The streamer needs a moment to type the name.
+      if (wishes.keys.some((key) => wishes.isWithin(key, HEARD_MS))) return false;
+      // If the scene changes on a page at this very moment, the app can't read the latest edits before.
       wishes.loseSight(`${id} `);
-      wishes.doubt('program');
       return obs.renameScene(obsName(id), `Scene ${newNumber()}`);
     }),
     "OBS's window is put away": () => (stage.isWindowOpen() ? void stage.turnWindow(false) : false),

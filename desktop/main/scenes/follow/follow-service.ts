@@ -129,7 +129,9 @@ export function createFollower(world: FollowWorld) {
     return scene.sources.filter(({ id, visible }) => {
       // Whether the streamer showed or hid the source while OBS wasn't available.
       const isMissed = missed.has({ sceneId: row.id, sourceId: id });
-      const isFollowed = isMissed || (handle.ws.collection().isHome && !isOnlyInObs);
+      // A scene that can be edited only in OBS isn't rebuilt, so the app can't add what is missing there.
+      const isThere = !isOnlyInObs || inObs().inputOf(row.id, id) !== undefined;
+      const isFollowed = isMissed || (handle.ws.collection().isHome && isThere);
       return isFollowed && shown.get(id) === !visible && refused.get(`${row.id}:${id}`) !== visible;
     });
   };
