@@ -129,7 +129,8 @@ export function createBuilder(world: BuilderWorld) {
       await handle.setOverlay(sceneId, sourceId, visible, inputName);
       return inObs().setVisible(sceneId, sourceId, visible);
     }
-    if (!visible) return;
+    // OBS has no item for it, such as for music, which the app plays itself.
+    if (!visible) return inObs().setVisible(sceneId, sourceId, visible);
     const withOverlay = () => {
       const scene = inObs().shown(sceneId)?.scene ?? shown;
       const others = scene.sources.filter(({ id }) => id !== sourceId);

@@ -31,6 +31,12 @@ export const sourceIdIn = (key: string) => key.slice(key.indexOf(' ') + 1);
 export const visibility = (sourceId: string, visible: boolean): Changes =>
   new Map([[keyOf('visible', sourceId), visible]]);
 
+/** By the ids of the sources. If several have the same id, one of them that is visible counts. */
+export function visibilities(sources: readonly SceneSource[]): ReadonlyMap<string, boolean> {
+  const visible = new Set(sources.filter((source) => source.visible).map(({ id }) => id));
+  return new Map(sources.map(({ id }) => [id, visible.has(id)]));
+}
+
 /**
  * `takenOut` has the sources that the streamer removed earlier, as they were then. If an undo brings back such a
  * source, it is compared with that state.
