@@ -75,7 +75,7 @@ struct input {
   obs_source_t *source;
   uint32_t width, height;
   uint32_t stalls;     /* for how many seconds OBS draws nothing */
-  bool is_deadly;      /* whether OBS crashes when it shows a scene with this input */
+  double life;         /* seconds after which OBS crashes because it shows a scene with this input; 0 means never */
   double dark;         /* seconds until a camera shows its picture again after a change of its settings */
   double tone;         /* in Hz; 0 means silence */
   double phase;        /* in radians */
@@ -146,7 +146,7 @@ static void input_update(void *data, obs_data_t *settings)
   input->height = (uint32_t)obs_data_get_int(settings, "height");
   input->tone = obs_data_get_double(settings, "tone");
   input->stalls = (uint32_t)obs_data_get_int(settings, "stalls");
-  input->is_deadly = obs_data_get_bool(settings, "deadly");
+  input->life = obs_data_get_double(settings, "deadlyAfter");
   if (strcmp(input->kind->id, "dshow_input") == 0)
     input->dark = 0.5;
   if (strcmp(input->kind->id, "browser_source") == 0 && getenv("VESK_DRAWS_PAGES"))
@@ -167,13 +167,6 @@ static void *input_create(obs_data_t *settings, obs_source_t *source)
       input->kind = &kinds[i];
   input_update(input, settings);
   return input;
-}
-
-static void input_activate(void *data)
-{
-  const struct input *input = data;
-  if (input->is_deadly)
-    raise(SIGKILL);
 }
 
 static void input_destroy(void *data)
@@ -252,6 +245,8 @@ static void input_tick(void *data, float seconds)
   os_sleep_ms(input->stalls * 1000);
   input->stalls = 0;
   input->dark -= seconds;
+  if (input->life > 0 && obs_source_active(input->source) && (input->life -= seconds) <= 0)
+    raise(SIGKILL);
   if (input->tone <= 0)
     return;
 
@@ -286,7 +281,6 @@ static void register_input(struct kind *kind)
     .get_name = input_name,
     .create = input_create,
     .destroy = input_destroy,
-    .activate = input_activate,
     .update = input_update,
     .get_defaults2 = input_defaults,
     .get_properties2 = input_properties,
