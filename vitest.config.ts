@@ -4,8 +4,8 @@ import { BaseSequencer, type TestSpecification } from 'vitest/node';
 
 /** These test files start before all others: first those of more than 80 s, then those of more than 45 s and of 30 s. */
 const LONGEST = [
-  /test\/(broadcast\/plain|delay\/[df]|studio\/(cloud|comes|followed|launch|picture|stop)|switching\/two)/,
-  /test\/(app\/notices|broadcast|delay|music\/song|studio\/(accounts|go|kept|output)|switching|vision\/app)/,
+  /test\/(app\/notices|broadcast\/plain|delay\/[df]|studio\/(cloud|comes|followed|launch|picture|stop)|switching\/two)/,
+  /test\/(broadcast|delay|music\/song|studio\/(accounts|go|kept|output)|switching|vision\/app)/,
   /test\/(app\/si|evenings|relay\/[lu]|studio)/,
 ];
 

@@ -256,6 +256,7 @@ export function createApp({ shell, flags, config, preferences, ensureDeviceId, c
     pushToPages,
     ensureDeviceId,
     tellStreamer,
+    quitting,
   });
   const vision = createVision({
     openServicePage: windows.openServicePage,

@@ -59,7 +59,10 @@ async function play(random: Random, clock: PaperClock, tell: Tell): Promise<void
       new PlatformNotices(host, {
         isSeen: () => watch.isSeenOn(host),
         isDue: () => watch.isDueOn(host),
-        beganAt: () => streamer.soFar.askedAt,
+        beganAt: () => {
+          const { beganAt, askedAt, offAt } = streamer.soFar;
+          return [beganAt, Math.max(askedAt, offAt, streamer.soFar.lastAt('End for everyone'))];
+        },
       }),
   );
   const notices = new Notices(

@@ -117,7 +117,7 @@ export class Watch {
 
   /** The same for the viewers of one platform. */
   isSeenOn(host: string): boolean | undefined {
-    if (this.stage.serverOf(host).linePace < 1) return undefined;
+    if (this.stage.serverOf(host).linePace < 1 || this.#relays.some(isShownNow)) return undefined;
     return this.#platforms.some((viewers) => viewers.name === host && isShownNow(viewers));
   }
 
@@ -125,7 +125,7 @@ export class Watch {
   isDueOn(host: string): boolean {
     const { platforms, ffmpeg } = this.stage;
     const isOn = platforms.isOn(host) && platforms.isFollowed(host) && ffmpeg.canLaunch;
-    return isOn && this.#platforms.some(isShownNow) && !this.#relays.some(isShownNow);
+    return isOn && this.#platforms.some(isShownNow);
   }
 
   /** Whether the latest broadcast has already reached viewers, and nothing has happened that could end it. */

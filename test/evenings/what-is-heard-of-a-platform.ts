@@ -13,14 +13,16 @@ const NOTICED_MS = 2 * HANG_MS;
 const SILENT_MS = 60_000 + NOTICED_MS;
 /** A longer time between two looks means that the PC has slept. */
 const STEP_MS = 5000;
-/** Some platforms take a broadcast with a wrong key for some seconds, which changes nothing. */
-const SEEN_AGAIN_MS = 15_000;
+/** Until its viewers have seen the streamer for this long, the same trouble goes on, and must not be told again. */
+const SAME_MS = 10_000;
+/** From then on, the trouble is a new one, which must be told again. */
+const NEW_MS = 30_000;
 
 export interface PlatformHearing {
   /** Undefined if nobody can tell, for example because its viewers see over a slow line what is long over. */
   readonly isSeen: () => boolean | undefined;
-  /** When the present broadcast began. Each has its own news. */
-  readonly beganAt: () => number;
+  /** When the present broadcast began at the earliest and at the latest. Each broadcast has its own news. */
+  readonly beganAt: () => readonly [earliest: number, latest: number];
   /** Whether its viewers should see the streamer: they do on another platform, and this one is turned on, too. */
   readonly isDue: () => boolean;
 }
@@ -30,6 +32,8 @@ export class PlatformNotices {
   #fineAt = steadyNow();
   #lookedAt = steadyNow();
   #toldAt = -1;
+  /** For how long its viewers have seen the streamer without a break since that notification. */
+  #seenMs = 0;
   #doubtfulSince: number | undefined;
   #wrong: string | undefined;
 
@@ -41,13 +45,17 @@ export class PlatformNotices {
   take(title: string): void {
     if (!title.endsWith(`Nobody sees you on ${this.name}`)) return;
     this.check();
-    if (this.#isTold) this.#wrong ??= `the streamer is told twice that nobody sees them on ${this.name}`;
+    const [, latest] = this.hearing.beganAt();
+    const isSame = this.#toldAt >= latest && this.#seenMs < SAME_MS;
+    if (isSame) this.#wrong ??= `the streamer is told twice that nobody sees them on ${this.name}`;
     this.#toldAt = steadyNow();
+    this.#seenMs = 0;
     if (steadyNow() - this.#perhapsUnseenAt > NOTICED_MS) this.#doubtfulSince = steadyNow();
   }
 
   get #isTold(): boolean {
-    return this.#toldAt >= this.hearing.beganAt();
+    const [earliest] = this.hearing.beganAt();
+    return this.#toldAt >= earliest && this.#seenMs < NEW_MS;
   }
 
   check(): string | undefined {
@@ -55,7 +63,8 @@ export class PlatformNotices {
     const isSeen = now - this.#lookedAt > STEP_MS ? undefined : this.hearing.isSeen();
     this.#lookedAt = now;
     if (isSeen !== true) this.#perhapsUnseenAt = now;
-    if (now - this.#perhapsUnseenAt > SEEN_AGAIN_MS) this.#toldAt = -1;
+    const seenMs = isSeen === undefined ? SAME_MS : now - Math.max(this.#perhapsUnseenAt, this.#toldAt);
+    this.#seenMs = Math.max(this.#seenMs, seenMs);
     if (isSeen !== false || this.#isTold || !this.hearing.isDue()) this.#fineAt = now;
     // The platform may have stopped showing the streamer at the same moment.
     if (isSeen !== true) this.#doubtfulSince = undefined;

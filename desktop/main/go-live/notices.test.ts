@@ -1,11 +1,6 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import type { StatusEvent, StreamerNews } from '#protocol/streaming-snapshot.ts';
 import { createNotices } from './notices.ts';
-
-beforeEach(() => {
-  vi.useFakeTimers();
-  return () => void vi.useRealTimers();
-});
 
 const UNSEEN = { title: 'Nobody sees you', afterSec: 10 };
 const NEWS: Readonly<Record<string, StreamerNews>> = {
@@ -40,7 +35,7 @@ test.each<[what: string, evening: Evening, told: string[]]>([
   ],
   [
     'once of a platform that takes a wrong key for some seconds again and again',
-    { 0: 'wrong key', 8: '', 16: 'wrong key', 28: '', 36: 'wrong key', 60: '', 75: 'wrong key' },
+    { 0: 'wrong key', 8: '', 16: 'wrong key', 28: '', 36: 'wrong key', 60: '', 70: 'wrong key' },
     ['46: wrong key'],
   ],
   [
@@ -61,16 +56,17 @@ test.each<[what: string, evening: Evening, told: string[]]>([
   ],
 ])('a streamer is told %s', (_what, evening, expected) => {
   const told: string[] = [];
-  const beganAt = Date.now();
-  const take = createNotices(({ body }) => void told.push(`${(Date.now() - beganAt) / 1000}: ${body}`));
-  for (let second = 0; second < 120; second += 1) {
+  let second = 0;
+  const { hear, look } = createNotices(({ body }) => void told.push(`${second}: ${body}`));
+  while (second < 120) {
     const now = evening[second];
     if (now !== undefined) {
       const destinations = [{ status: DARK.includes(now) ? 'errored' : 'active' }];
       const _shadow = { phase: now === 'over' ? 'ending' : 'on air', news: NEWS[now] ? [NEWS[now]] : [] };
-      take({ destinations, _shadow } as unknown as StatusEvent);
+      hear({ destinations, _shadow } as unknown as StatusEvent);
     }
-    vi.advanceTimersByTime(1000);
+    second += 1;
+    look();
   }
   expect(told).toEqual(expected);
 });

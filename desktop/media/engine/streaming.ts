@@ -59,7 +59,7 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
   readonly broadcast: Broadcast;
   readonly #parts: Parts;
   readonly #canvasSources = new Map<string, string>();
-  readonly #obsCodec = new ObsCodec({ isTaken: () => this.broadcast.fanOut.served.some(isTaken) });
+  readonly #obsCodec = new ObsCodec({ isTaken: () => this.broadcast.fanOut.records.some(isTaken) });
   #opening: Promise<StartResult> | undefined;
   #server: RtmpServer | undefined;
   #closed: AbortController | undefined;
@@ -403,7 +403,7 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
       hiddenObs: isObsUnreadable && isObsExpected ? 'other codec' : hiddenObs,
       endedBecause,
       trouble: (phase === 'due' ? this.#ingestTrouble : null) ?? fanOut.trouble,
-      served: fanOut.served,
+      served: fanOut.records.filter(({ isStopped }) => !isStopped),
       skipped: fanOut.skipped,
       cardInSec: isWithoutSource ? (isDelayOnAir ? delayed.activeSec : 0) : null,
       isDelaySet: delay.targetSec > 0,

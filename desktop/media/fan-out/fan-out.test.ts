@@ -293,7 +293,7 @@ test('after an outage of the internet, the platforms are tried again as soon as 
 
 test('a platform that has failed gets a new chance in the next broadcast, before the streamer hears that it fails', async () => {
   const { broadcast, running, begin } = createBroadcast();
-  const receptions = () => broadcast.fanOut.served.map(({ reception }) => reception);
+  const receptions = () => broadcast.fanOut.records.map(({ reception }) => reception);
   await begin();
   await vi.advanceTimersByTimeAsync(1000);
   for (const ffmpeg of running) ffmpeg.end({ code: 1 });
@@ -302,4 +302,20 @@ test('a platform that has failed gets a new chance in the next broadcast, before
   broadcast.orderGoLive(true);
   await vi.advanceTimersByTimeAsync(1000);
   expect([running.size, receptions()]).toEqual([2, ['due', 'due']]);
+});
+
+test('another account never reads where the last broadcast went, but where its own goes', async () => {
+  const { broadcast, begin } = createBroadcast();
+  const listed = () => broadcast.fanOut.listed.map(({ destination }) => destination.id);
+  await begin();
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(listed()).toEqual(['twitch', 'kick']);
+  broadcast.forget(null);
+  expect(listed()).toEqual([]);
+  broadcast.stopFanOutOnly();
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(listed()).toEqual([]);
+  broadcast.orderGoLive(true);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(listed()).toEqual(['twitch', 'kick']);
 });

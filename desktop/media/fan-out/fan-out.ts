@@ -136,11 +136,6 @@ export class FanOut {
     return this.records === this.#others ? [] : this.records;
   }
 
-  /** The destinations that get the program, or should get it. */
-  get served(): readonly DestProc[] {
-    return this.records.filter(({ isStopped }) => !isStopped);
-  }
-
   get skipped(): readonly SkippedDestination[] {
     return this.#skipped;
   }

@@ -26,7 +26,7 @@ export function splitDestinationsForCanvas(
     const { verdict, capHeight } = verdicts[index] ?? { verdict: 'ok', capHeight: Infinity };
     if (verdict === 'mismatch') {
       const reason = `${height}p canvas — set a ${capHeight}p output on this destination, lower your canvas, or use cloud studio`;
-      const advice = `It takes at most ${capHeight}p from you, but your canvas has ${height}p. ${SMALLER}`;
+      const advice = `It takes at most ${capHeight}p from you, but your picture has ${height}p. ${SMALLER}`;
       result.skipped.push(skippedRow(destination, reason, advice));
       return;
     }
