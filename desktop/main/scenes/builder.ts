@@ -200,8 +200,6 @@ export function createBuilder(world: BuilderWorld) {
 
   return {
     record,
-    /** For a scene that waits in the collection with the service's scenes, while OBS has another one open. */
-    buildWhenHome: (row: SceneRow) => void savedAway.set(row.id, row),
     setOverlay,
     catchUpOverlay,
     catchUpOverlays,

@@ -13,7 +13,7 @@ export interface OpenCollection {
   readonly left: AbortSignal;
   /**
    * Asks OBS, too, because from version 31 on OBS tells that it opens a copy only once it has loaded the copy. To be
-   * called after something was read or changed in OBS.
+   * called after something was read or changed in OBS. Also true if OBS doesn't answer.
    */
   readonly isLeft: () => Promise<boolean>;
 }
@@ -40,13 +40,17 @@ export function withOpenCollection(
     leaving = new AbortController();
     const left = name === undefined ? AbortSignal.abort() : AbortSignal.any([leaving.signal, gone]);
     const isLeft = async () => {
-      const { currentSceneCollectionName, sceneCollections } = await call(obs, 'GetSceneCollectionList');
-      const now = filledText(currentSceneCollectionName);
-      if (left.aborted || now === open.name) return left.aborted;
-      // OBS has no scene on air while it loads a collection.
-      const isSame = noteNewName(now, sceneCollections) && (await call(obs, 'GetSceneList')).currentProgramSceneName;
-      if (!isSame && !left.aborted) leave();
-      return left.aborted;
+      try {
+        const { currentSceneCollectionName, sceneCollections } = await call(obs, 'GetSceneCollectionList');
+        const now = filledText(currentSceneCollectionName);
+        if (left.aborted || now === open.name) return left.aborted;
+        // OBS has no scene on air while it loads a collection.
+        const isSame = noteNewName(now, sceneCollections) && (await call(obs, 'GetSceneList')).currentProgramSceneName;
+        if (!isSame && !left.aborted) leave();
+        return left.aborted;
+      } catch {
+        return true;
+      }
     };
     return { name, isHome: name === home, left, isLeft };
   };

@@ -6,7 +6,7 @@ import type { ManagedObsFlags } from '#platform/os/flags.ts';
 import { errorText } from '#shared/error-text.ts';
 import type { StartCollections } from '../connection/open-collection.ts';
 import type { FirstScene, LastShow, ShowStart } from '../live/last-show.ts';
-import { activeCollectionName, opensAnotherCollection } from '../profile/active-collection.ts';
+import { nextCollection, opensAnotherCollection } from '../profile/active-collection.ts';
 import { replaceLostEncoder } from '../profile/encoder.ts';
 import { COLLECTION, profileRoot } from '../profile/files.ts';
 import { fitOwnScenes } from '../profile/fit-own-scenes.ts';
@@ -103,7 +103,7 @@ export async function prepareScenes(request: ScenesRequest): Promise<PreparedSce
   const isOnDisk = await putScenesOnDisk(sceneSource, { ...request, last, isAway });
   await disableOutputTimer(baseDir);
   const isOurs = sceneSource === 'model' && !isAway;
-  const open = isOurs ? COLLECTION : activeCollectionName(baseDir);
+  const open = nextCollection(baseDir);
   const first = isOnDisk
     ? openAsLeft(baseDir, lastShow, showStart, { isOurs, former: formerInputNames(serviceScenes) })
     : lastShow.firstScene({ scenes: serviceScenes.map(({ id }) => sceneNameForId(id)), isOurs: true }, showStart);
