@@ -29,8 +29,11 @@ import { StreamerCard } from './streamer-card.ts';
 const UNMEASURED_KBPS = 8000;
 /** 100 Mbit/s, more than any platform takes: the size limit must not end a delay for which the drive has space. */
 const MOST_BYTES_PER_SEC = 12.5e6;
-const NOT_DELAYED =
-  'Your viewers see you without the delay that you set. It needs an H.264 encoder in OBS (Settings → Output), and space on this PC.';
+const NEEDS_H264 =
+  'Your viewers see you live, without the delay that you set. It needs an H.264 encoder in OBS (Settings → Output).';
+const NEEDS_DRIVE =
+  'Your viewers see you live, without the delay that you set: the drive of this PC is full or too slow for it. ' +
+  'Free some space, then set the delay again.';
 const CONFIRMED = { jumpCutConfirmed: true };
 
 export type DelayEngine = Pick<Streaming, 'emitStatus' | 'endProgramReaders' | 'fanoutAudioTrackCount'> & {
@@ -91,7 +94,7 @@ export class StreamDelay implements DelayControl {
     const host = this.#host;
     // If the drive that holds the delayed program is full or broken, the program goes on without a delay.
     const isLost = host?.delayActive() === false && host.delayState().unavailableReason !== '';
-    return !host || isLost ? NOT_DELAYED : null;
+    return isLost ? NEEDS_DRIVE : host ? null : NEEDS_H264;
   }
 
   get #host(): DelayHost | undefined {

@@ -36,7 +36,10 @@ export function createDestinationAnswers(
     let patienceMs = PATIENCE_MS;
     return async (idOrList) => {
       const answer = fetchKeys(idOrList).catch(() => undefined);
-      void answer.then((given) => isChange(given !== undefined) && given !== undefined && onServiceBack());
+      void answer.then((given) => {
+        // A missing key may be the trouble of a single destination.
+        if (idOrList === '__list__' && isChange(given !== undefined) && given !== undefined) onServiceBack();
+      });
       const isSoon = await Promise.race([answer.then(() => true), sleep(patienceMs).then(() => false)]);
       const soon = isSoon ? await answer : undefined;
       if (soon !== undefined) return soon;

@@ -319,3 +319,18 @@ test('another account never reads where the last broadcast went, but where its o
   await vi.advanceTimersByTimeAsync(1000);
   expect(listed()).toEqual(['twitch', 'kick']);
 });
+
+test('while the key of one platform cannot be read, another that refuses the broadcast is still tried less and less', async () => {
+  const { service, running, begin } = createBroadcast();
+  delete service.answers.kick;
+  await begin();
+  let tries = 0;
+  for (let second = 0; second < 100; second += 1) {
+    await vi.advanceTimersByTimeAsync(1000);
+    for (const ffmpeg of running) {
+      tries += 1;
+      ffmpeg.end({ code: 1 });
+    }
+  }
+  expect(tries).toBe(6);
+});
