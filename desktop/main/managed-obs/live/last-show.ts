@@ -124,7 +124,7 @@ export class LastShow {
     });
     this.#onAir = { scene, hasRunWell: false };
     // OBS may die of its first scene. The app's next run then starts with the scene that OBS had saved.
-    this.memory.program ??= saved;
+    this.memory.program ??= saved ?? scenes[0];
     return { ...start, chosen, scene };
   }
 

@@ -51,7 +51,7 @@ const SOUND: Readonly<Record<string, Setting>> = {
 };
 
 /** The sound in what OBS's remote control tells. */
-export const soundIn = (told: ObsData): ObsData =>
+const soundIn = (told: ObsData): ObsData =>
   Object.fromEntries(
     Object.values(SOUND).flatMap(({ field, savedAs, save = asItIs }) =>
       told[field] === undefined ? [] : [[savedAs, save(told[field])]],
