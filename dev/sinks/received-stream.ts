@@ -3,6 +3,9 @@ import { closeSync, openSync, writeSync } from 'node:fs';
 import type { MediaMessage } from '#platform/rtmp/index.ts';
 import { encodeFlvHeader } from '#platform/rtmp/media.ts';
 
+/** The pictures of about a second. */
+const LATEST = 30;
+
 /** The video frames or the audio packets of a broadcast. All times are timestamps of the broadcast. */
 export class ReceivedTrack {
   messages = 0;
@@ -39,6 +42,9 @@ export class ReceivedStream {
   readonly pictureTimes: number[] = [];
   bytes = 0;
   end: StreamEnd | undefined;
+  /** How late the latest pictures arrived, compared with their timestamps. */
+  #lateness: number[] = [];
+  #leastLateness = Infinity;
   #lastAt = this.startedAt;
   #longestSilenceMs = 0;
   readonly #recording: number | undefined;
@@ -59,6 +65,11 @@ export class ReceivedStream {
     return Math.max(this.#longestSilenceMs, (this.end?.at ?? Date.now()) - this.#lastAt);
   }
 
+  /** How much later viewers see the program than before. A delay that the sender has made up for doesn't count. */
+  get behindMs(): number {
+    return Math.min(...this.#lateness) - this.#leastLateness;
+  }
+
   add(message: MediaMessage): void {
     this.#longestSilenceMs = this.longestSilenceMs;
     this.#lastAt = Date.now();
@@ -66,7 +77,11 @@ export class ReceivedStream {
     if (message.kind !== 'data' && hasContent(message)) {
       this[message.kind].add(message.timestamp);
       if (message.isKeyframe) this.keyFrames += 1;
-      if (message.kind === 'video') this.pictureTimes.push(this.#lastAt);
+      if (message.kind === 'video') {
+        this.pictureTimes.push(this.#lastAt);
+        this.#lateness = [...this.#lateness, this.#lastAt - message.timestamp].slice(-LATEST);
+        this.#leastLateness = Math.min(this.#leastLateness, ...this.#lateness);
+      }
     }
     if (this.#recording !== undefined) writeSync(this.#recording, message.flv);
   }

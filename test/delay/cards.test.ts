@@ -95,7 +95,7 @@ test('a picture, an animation and a silent clip become a single card with sound,
   expect(requests).toHaveLength(asked);
 });
 
-test("viewers see the streamer's card and how many seconds are left", { retry: 1, timeout: 120_000 }, async () => {
+test("viewers see the streamer's card and how many seconds are left", async () => {
   const { streaming, streams, ingestUrl, untilDelayIs } = await startDelayedPlane('relay');
   // The app draws the card with the frame rate of the program, so a low rate saves time.
   const obs = publishTestPicture(ingestUrl, { size: '1280x720', refs: 4, fps: 5 });

@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
 import type { ReceivedStream } from '../../dev/sinks/received-stream.ts';
-import { eventually, TIMED } from '../support/eventually.ts';
+import { eventually } from '../support/eventually.ts';
 import { decode } from '../support/media.ts';
 import { publishTestPicture, type TestPicture } from '../support/test-picture.ts';
 import { startDelayedPlane, type DelayedPlane, type Way } from './delayed-plane.ts';
@@ -45,56 +45,52 @@ function latenessAt(time: number, frames: readonly number[], { pictureTimes }: R
   return at < 0 || frames[at] === 0 ? undefined : (dueAt(at) - undelayed) / 1000;
 }
 
-test(
-  'viewers see the program with the chosen delay when it changes from 0 to 20, 40, 10 and back to 0 seconds',
-  TIMED,
-  async () => {
-    const changeDelay = async (way: Way) => {
-      const plane = await startDelayedPlane(way);
-      const { streaming, streams, untilDelayIs } = plane;
-      const obs = publishTestPicture(plane.ingestUrl, PICTURE);
-      await eventually(() => (streams()[0]?.keyFrames ?? 0) > 2);
-      const watch = watchDelay(plane);
-      for (const sec of [20, 40, 10, 0]) {
-        expect(await streaming.setDelay(sec, CONFIRMED)).toEqual({
-          ok: true,
-          targetSec: sec,
-          clamped: false,
-          reason: '',
-        });
-        await untilDelayIs(sec);
-        await sleep(3000);
-      }
-      watch.stop();
-      streaming.stopFanOutOnly();
-      await eventually(() => streams()[0]?.end !== undefined);
-      await obs.stop();
-
-      const [stream, ...others] = streams();
-      expect([stream?.end?.how, others]).toEqual(['unpublished', []]);
-      const { frames, errors } = await decode(stream?.file ?? '');
-      expect(errors).toEqual([]);
-      expect(frames).toHaveLength(stream?.pictureTimes.length ?? 0);
-      const [live, at20, at40, at10, at0, ...more] = stretches(frames);
-      expect(more).toEqual([]);
-      expect(lost(live, at20)).toBeLessThanOrEqual(FPS);
-      expect(lost(at20, at40)).toBe(0);
-      expect(lost(at40, at10)).toBeGreaterThan(28 * FPS);
-      expect(lost(at10, at0)).toBeGreaterThan(8 * FPS);
-
-      const errorsSec = watch.settled().flatMap(({ at, sec }) => {
-        const seen = stream && latenessAt(at, frames, stream);
-        return seen === undefined ? [] : [Math.abs(seen - sec)];
+test('viewers see the program with the chosen delay when it changes from 0 to 20, 40, 10 and back to 0 seconds', async () => {
+  const changeDelay = async (way: Way) => {
+    const plane = await startDelayedPlane(way);
+    const { streaming, streams, untilDelayIs } = plane;
+    const obs = publishTestPicture(plane.ingestUrl, PICTURE);
+    await eventually(() => (streams()[0]?.keyFrames ?? 0) > 2);
+    const watch = watchDelay(plane);
+    for (const sec of [20, 40, 10, 0]) {
+      expect(await streaming.setDelay(sec, CONFIRMED)).toEqual({
+        ok: true,
+        targetSec: sec,
+        clamped: false,
+        reason: '',
       });
-      expect(errorsSec.length).toBeGreaterThan(12);
-      // The delay may differ by the time between two key frames, and the app rounds it to whole seconds.
-      expect(Math.max(...errorsSec)).toBeLessThan(1.5);
-    };
-    await Promise.all([changeDelay('platforms'), changeDelay('relay')]);
-  },
-);
+      await untilDelayIs(sec);
+      await sleep(3000);
+    }
+    watch.stop();
+    streaming.stopFanOutOnly();
+    await eventually(() => streams()[0]?.end !== undefined);
+    await obs.stop();
 
-test('with a delay, viewers see everything between Go Live and Stop, and nothing else', TIMED, async () => {
+    const [stream, ...others] = streams();
+    expect([stream?.end?.how, others]).toEqual(['unpublished', []]);
+    const { frames, errors } = await decode(stream?.file ?? '');
+    expect(errors).toEqual([]);
+    expect(frames).toHaveLength(stream?.pictureTimes.length ?? 0);
+    const [live, at20, at40, at10, at0, ...more] = stretches(frames);
+    expect(more).toEqual([]);
+    expect(lost(live, at20)).toBeLessThanOrEqual(FPS);
+    expect(lost(at20, at40)).toBe(0);
+    expect(lost(at40, at10)).toBeGreaterThan(28 * FPS);
+    expect(lost(at10, at0)).toBeGreaterThan(8 * FPS);
+
+    const errorsSec = watch.settled().flatMap(({ at, sec }) => {
+      const seen = stream && latenessAt(at, frames, stream);
+      return seen === undefined ? [] : [Math.abs(seen - sec)];
+    });
+    expect(errorsSec.length).toBeGreaterThan(12);
+    // The delay may differ by the time between two key frames, and the app rounds it to whole seconds.
+    expect(Math.max(...errorsSec)).toBeLessThan(1.5);
+  };
+  await Promise.all([changeDelay('platforms'), changeDelay('relay')]);
+});
+
+test('with a delay, viewers see everything between Go Live and Stop, and nothing else', async () => {
   const broadcastTwice = async (way: Way) => {
     const plane = await startDelayedPlane(way);
     const { streaming, streams, untilDelayIs } = plane;
@@ -131,7 +127,7 @@ test('with a delay, viewers see everything between Go Live and Stop, and nothing
   await Promise.all([broadcastTwice('platforms'), broadcastTwice('relay'), broadcastTwice('studio')]);
 });
 
-test('when OBS stops while the delay still fills up, viewers see all of its picture', TIMED, async () => {
+test('when OBS stops while the delay still fills up, viewers see all of its picture', async () => {
   const endEarly = async (way: Way) => {
     const { streaming, streams, ingestUrl } = await startDelayedPlane(way);
     streaming.setReconnectCardConfig(false);
@@ -153,7 +149,7 @@ test('when OBS stops while the delay still fills up, viewers see all of its pict
   await Promise.all([endEarly('platforms'), endEarly('relay')]);
 });
 
-test('viewers notice nothing when OBS is away for less time than the delay lasts', TIMED, async () => {
+test('viewers notice nothing when OBS is away for less time than the delay lasts', async () => {
   const { streaming, streams, untilDelayIs, ingestUrl } = await startDelayedPlane('relay');
   const first = publishTestPicture(ingestUrl, PICTURE);
   await eventually(() => (streams()[0]?.keyFrames ?? 0) > 1);
@@ -164,7 +160,7 @@ test('viewers notice nothing when OBS is away for less time than the delay lasts
   const second = publishTestPicture(ingestUrl, { ...PICTURE, firstFrame: 10_000 });
   await sleep(10_000);
   await second.stop();
-  await eventually(() => streams()[0]?.end !== undefined, { timeoutMs: 20_000 });
+  await eventually(() => streams()[0]?.end !== undefined);
 
   expect(streams()).toHaveLength(1);
   const { frames, errors } = await decode(streams()[0]?.file ?? '');
@@ -173,5 +169,5 @@ test('viewers notice nothing when OBS is away for less time than the delay lasts
   expect(others).toEqual([]);
   expect(after[0]).toBe(10_000);
   expect(frames.indexOf(10_000) - frames.indexOf(before.at(-1) ?? 0)).toBe(1);
-  expect(streams()[0]?.longestSilenceMs).toBeLessThan(1000);
+  expect(streams()[0]?.behindMs).toBeLessThan(300);
 });

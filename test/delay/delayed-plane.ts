@@ -25,13 +25,10 @@ export async function startDelayedPlane(way: Way): Promise<DelayedPlane> {
   const plane = await startMediaPlane({ platforms: 1, recordTo, relayStatus });
   if (way === 'studio') plane.streaming.setStudioActive(true);
   const untilDelayIs = (sec: number) =>
-    eventually(
-      async () => {
-        const { phase, activeSec } = await plane.streaming.delayState();
-        return phase === (sec === 0 ? 'off' : 'live') && Math.abs(activeSec - sec) <= 1;
-      },
-      { timeoutMs: 60_000 },
-    );
+    eventually(async () => {
+      const { phase, activeSec } = await plane.streaming.delayState();
+      return phase === (sec === 0 ? 'off' : 'live') && Math.abs(activeSec - sec) <= 1;
+    });
   const ingestUrl = way === 'studio' ? forOwnPublisher(`rtmp://127.0.0.1:${plane.rtmpPort}/irl/A`) : plane.ingestUrl;
   return {
     ...plane,

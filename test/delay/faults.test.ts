@@ -1,7 +1,7 @@
 import { readdirSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { eventually, TIMED } from '../support/eventually.ts';
+import { eventually } from '../support/eventually.ts';
 import { decode } from '../support/media.ts';
 import { publishTestPicture, type TestPictureOptions } from '../support/test-picture.ts';
 import { startDelayedPlane, type Way } from './delayed-plane.ts';
@@ -9,7 +9,6 @@ import { canMount, mountSlowDrive, mountSmallDrive } from './drives.ts';
 
 vi.spyOn(console, 'log').mockReturnValue();
 
-const PATIENT = { timeoutMs: 30_000 };
 /** Viewers don't notice a gap of this length. */
 const UNNOTICED_MS = 300;
 
@@ -20,7 +19,7 @@ async function startBroadcast(way: Way, picture: TestPictureOptions = {}) {
     const obs = publishTestPicture(plane.ingestUrl, { refs: 4, ...picture });
     onTestFinished(() => obs.stop());
   };
-  const isIn = (phase: string) => eventually(async () => (await plane.streaming.delayState()).phase === phase, PATIENT);
+  const isIn = (phase: string) => eventually(async () => (await plane.streaming.delayState()).phase === phase);
   const begin = async (sec: number) => {
     publish();
     await eventually(() => (plane.streams()[0]?.keyFrames ?? 0) > 1);
@@ -31,12 +30,12 @@ async function startBroadcast(way: Way, picture: TestPictureOptions = {}) {
     const before = stream?.keyFrames ?? 0;
     await eventually(() => (stream?.keyFrames ?? 0) > before + 2);
     expect([stream?.end, others]).toEqual([undefined, []]);
-    expect(stream?.longestSilenceMs).toBeLessThan(UNNOTICED_MS);
+    await eventually(() => expect(stream?.behindMs).toBeLessThan(UNNOTICED_MS));
   };
   return { ...plane, bufferDir, publish, begin, isIn, goesOn };
 }
 
-test('after a Stop and a new Go Live, the broadcast continues and the delay fills up again', TIMED, async () => {
+test('after a Stop and a new Go Live, the broadcast continues and the delay fills up again', async () => {
   const { streaming, streams, begin, isIn } = await startBroadcast('relay');
   await begin(3);
   await isIn('live');
@@ -49,7 +48,7 @@ test('after a Stop and a new Go Live, the broadcast continues and the delay fill
   expect(streams().map(({ end }) => end)).toEqual([undefined]);
 });
 
-test('the broadcast continues without a delay if the folder with the delayed part disappears', TIMED, async () => {
+test('the broadcast continues without a delay if the folder with the delayed part disappears', async () => {
   const { streaming, bufferDir, begin, isIn, goesOn } = await startBroadcast('platforms');
   await begin(6);
   await isIn('live');
@@ -61,19 +60,19 @@ test('the broadcast continues without a delay if the folder with the delayed par
   await goesOn();
 });
 
-test('if a part of the delayed video gets lost, viewers miss only this part', TIMED, async () => {
+test('if a part of the delayed video gets lost, viewers miss only this part', async () => {
   const { streaming, bufferDir, begin, isIn, goesOn } = await startBroadcast('relay');
   await begin(12);
   await isIn('live');
   const [spool = ''] = readdirSync(bufferDir);
   const chunks = readdirSync(join(bufferDir, spool)).toSorted();
   rmSync(join(bufferDir, spool, chunks[2] ?? ''));
-  await eventually(async () => (await streaming.delayState()).activeSec <= 11, PATIENT);
+  await eventually(async () => (await streaming.delayState()).activeSec <= 11);
   await goesOn();
   expect(await streaming.delayState()).toMatchObject({ phase: 'live', unavailableReason: '' });
 });
 
-test.skipIf(!canMount)('the broadcast continues without a delay if the drive is full', TIMED, async () => {
+test.skipIf(!canMount)('the broadcast continues without a delay if the drive is full', async () => {
   const { streaming, bufferDir, begin, isIn, goesOn } = await startBroadcast('relay');
   const fill = mountSmallDrive(bufferDir);
   await begin(6);
@@ -85,7 +84,7 @@ test.skipIf(!canMount)('the broadcast continues without a delay if the drive is 
   await goesOn();
 });
 
-test.skipIf(!canMount)('the broadcast continues without a delay if the drive is too slow', TIMED, async () => {
+test.skipIf(!canMount)('the broadcast continues without a delay if the drive is too slow', async () => {
   const { streaming, bufferDir, child, begin, isIn, goesOn } = await startBroadcast('platforms', { kbps: 40_000 });
   const limit = mountSlowDrive(bufferDir);
   limit(child().pid() ?? 0, 500_000);
@@ -95,28 +94,24 @@ test.skipIf(!canMount)('the broadcast continues without a delay if the drive is 
   await goesOn();
 });
 
-test(
-  'after a crash viewers see the card until the delay has filled up again, and nothing without a delay',
-  TIMED,
-  async () => {
-    const crash = async (way: Way) => {
-      const { streaming, child, streams, bufferDir, begin, isIn, publish } = await startBroadcast(way);
-      await begin(5);
-      await isIn('live');
-      const old = readdirSync(bufferDir);
-      const crashed = child();
-      process.kill(crashed.pid() ?? 0, 'SIGKILL');
-      await eventually(() => child() !== crashed && streaming.shadow.state === 'listening', PATIENT);
-      publish();
-      await eventually(() => (streams()[1]?.keyFrames ?? 0) > 0, PATIENT);
-      await isIn('live');
-      expect(readdirSync(bufferDir)).not.toEqual(expect.arrayContaining(old));
-      streaming.setDelayDrainOnStop(false);
-      streaming.stopFanOutOnly();
-      await eventually(() => streams()[1]?.end !== undefined);
-      const { frames } = await decode(streams()[1]?.file ?? '');
-      expect(frames.slice(0, 60)).toEqual(Array(60).fill(0));
-    };
-    await Promise.all([crash('platforms'), crash('relay')]);
-  },
-);
+test('after a crash viewers see the card until the delay has filled up again, and nothing without a delay', async () => {
+  const crash = async (way: Way) => {
+    const { streaming, child, streams, bufferDir, begin, isIn, publish } = await startBroadcast(way);
+    await begin(5);
+    await isIn('live');
+    const old = readdirSync(bufferDir);
+    const crashed = child();
+    process.kill(crashed.pid() ?? 0, 'SIGKILL');
+    await eventually(() => child() !== crashed && streaming.shadow.state === 'listening');
+    publish();
+    await eventually(() => (streams()[1]?.keyFrames ?? 0) > 0);
+    await isIn('live');
+    expect(readdirSync(bufferDir)).not.toEqual(expect.arrayContaining(old));
+    streaming.setDelayDrainOnStop(false);
+    streaming.stopFanOutOnly();
+    await eventually(() => streams()[1]?.end !== undefined);
+    const { frames } = await decode(streams()[1]?.file ?? '');
+    expect(frames.slice(0, 60)).toEqual(Array(60).fill(0));
+  };
+  await Promise.all([crash('platforms'), crash('relay')]);
+});
