@@ -2,12 +2,10 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { startService, type Service } from '../../dev/service/service.ts';
 import { startSink, type Sink } from '../../dev/sinks/sink.ts';
-import { START, startApp, type App } from '../support/app.ts';
+import { startApp, type App } from '../support/app.ts';
 import { eventually } from '../support/eventually.ts';
 import { platformsAt } from '../support/platforms.ts';
 import { publishTestPicture, type TestPictureOptions } from '../support/test-picture.ts';
-
-const MINUTE = { timeoutMs: 60_000 };
 
 let service: Service;
 let sinks: [Sink, Sink, Sink, Sink];
@@ -20,7 +18,7 @@ beforeEach(async () => {
   });
   service.state.destinations = platformsAt(sinks);
   app = await startApp({ service, args: ['--hidden'] });
-  await eventually(async () => expect(await app.ask('document.body.innerText')).toMatch(/Ready/), START);
+  await eventually(async () => expect(await app.ask('document.body.innerText')).toMatch(/Ready/));
 });
 
 const notices = () => app.run(({ desk }) => desk.notifications.map(({ title, body }) => `${title}: ${body}`));
@@ -40,7 +38,7 @@ test('a streamer hears once of each platform that gets nothing, and of nothing e
   const picture = { keyframeSec: 10, kbps: 4000 };
   const obs = startObs(picture);
   const expected = [1, 2, 3].map((id) => expect.stringContaining(`Nobody sees you on Platform ${id}: Platform ${id} `));
-  await eventually(async () => expect((await notices()).toSorted()).toEqual(expected), MINUTE);
+  await eventually(async () => expect((await notices()).toSorted()).toEqual(expected));
 
   const [, pid] = /media process started pid=(\d+)/.exec(app.log()) ?? [];
   process.kill(Number(pid), 'SIGKILL');
@@ -59,7 +57,7 @@ test('when OBS crashes behind a delay, the streamer hears how long viewers still
   await app.ask('zorv.delay.set(25)');
   const obs = startObs({});
   const delay = async () => (await app.ask('zorv.delay.state()')) as { phase: string };
-  await eventually(async () => (await delay()).phase === 'live', MINUTE);
+  await eventually(async () => (await delay()).phase === 'live');
   obs.process.kill('SIGKILL');
   await eventually(async () => expect(await notices()).toEqual([expect.stringMatching(/only a card in 0:1\d\.$/)]));
 });

@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { startService, type Service } from '../../dev/service/service.ts';
 import { startSink, type Sink } from '../../dev/sinks/sink.ts';
-import { START, startApp, type App } from '../support/app.ts';
+import { startApp, type App } from '../support/app.ts';
 import { eventually } from '../support/eventually.ts';
 import { platformsAt } from '../support/platforms.ts';
 import { publishTestPicture } from '../support/test-picture.ts';
@@ -20,7 +20,7 @@ beforeEach(async () => {
     await Promise.all([service.close(), ...sinks.map((sink) => sink.kill())]);
   });
   app = await startApp({ service });
-  await eventually(() => service.requests.some(({ path }) => path === '/api/streaming/relay/status'), START);
+  await eventually(() => service.requests.some(({ path }) => path === '/api/streaming/relay/status'));
   const picture = publishTestPicture(app.ingestUrl);
   onTestFinished(() => picture.stop());
   await eventually(() => sinks.every(({ streams }) => streams[0]?.keyFrames));

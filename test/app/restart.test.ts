@@ -2,7 +2,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { sleep } from '#platform/os/sleep.ts';
 import { startService } from '../../dev/service/service.ts';
 import { startSink } from '../../dev/sinks/sink.ts';
-import { START, startApp, type App } from '../support/app.ts';
+import { startApp, type App } from '../support/app.ts';
 import { eventually } from '../support/eventually.ts';
 import { platformsAt } from '../support/platforms.ts';
 import { publishTestPicture } from '../support/test-picture.ts';
@@ -13,7 +13,7 @@ test('after the restart nothing goes on air before Go Live, and the app tells th
   onTestFinished(() => sink.kill());
   service.state.destinations = platformsAt([sink]);
   const publish = async (app: App) => {
-    await eventually(async () => expect(await app.ask('document.body.innerText')).toMatch(/Ready/), START);
+    await eventually(async () => expect(await app.ask('document.body.innerText')).toMatch(/Ready/));
     const picture = publishTestPicture(app.ingestUrl);
     onTestFinished(() => picture.stop());
   };

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { startService } from '../../dev/service/service.ts';
 import { startSink } from '../../dev/sinks/sink.ts';
-import { START, startApp } from '../support/app.ts';
+import { startApp } from '../support/app.ts';
 import { eventually } from '../support/eventually.ts';
 import { publishTestPicture } from '../support/test-picture.ts';
 
@@ -16,7 +16,7 @@ test('the streamer can watch, stop and restart the broadcast on the page', async
     eventually(async () => expect(await app.ask('document.body.innerText')).toMatch(text));
   const pressButton = () => app.ask('broadcast.click()');
 
-  await eventually(async () => expect(await app.ask('document.body.innerText')).toMatch(/Ready\s+Go Live/), START);
+  await eventually(async () => expect(await app.ask('document.body.innerText')).toMatch(/Ready\s+Go Live/));
   // No source sends a picture yet, so the app must refuse.
   await pressButton();
   await pageSays(/Ready\s+Go Live\s+(no scenes|the studio is not installed)/);

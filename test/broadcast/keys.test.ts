@@ -50,9 +50,7 @@ test('no stream key is ever logged or shown, whoever refuses the broadcast', asy
   await forgotten.stop();
 
   const picture = publishTestPicture(plane.ingestUrl);
-  await eventually(() => relay.refusals > 0 && (refusing?.refusals ?? 0) > 1 && receiving?.isReceiving === true, {
-    timeoutMs: 30_000,
-  });
+  await eventually(() => relay.refusals > 0 && (refusing?.refusals ?? 0) > 1 && receiving?.isReceiving === true);
   expect(receiving?.latest?.path).toContain(KEYS.platform);
   await picture.stop();
   await eventually(() => plane.said().includes('"reason":"donePublish"'));

@@ -34,7 +34,7 @@ test("other programs on the PC can't send a picture to viewers before, during or
 
   await expectRefusals();
   const picture = publishTestPicture(ingestUrl);
-  await eventually(() => sinks.every(({ isReceiving }) => isReceiving), { timeoutMs: 15_000 });
+  await eventually(() => sinks.every(({ isReceiving }) => isReceiving));
   await expectRefusals();
   for (const url of [`rtmp://127.0.0.1:${rtmpPort}/irl/B`, `${ingestUrl}/more`]) await isRefused(url);
   streaming.stopFanOutOnly();
@@ -56,7 +56,7 @@ test('no other program can take the place of the hidden OBS when its picture sta
   streaming.setStudioActive(true);
   streaming.setBroadcastIntent(true);
   const studio = publishTestPicture(forOwnPublisher(url));
-  await eventually(() => sink?.isReceiving, { timeoutMs: 15_000 });
+  await eventually(() => sink?.isReceiving);
 
   studio.process.kill('SIGSTOP');
   await sleep(SILENT_MS);
@@ -69,12 +69,10 @@ test('no other program can take the place of the hidden OBS when its picture sta
 
   child().kill();
   await once(studio.process, 'exit');
-  await eventually(async () => (await streaming.isArriving('/irl/A').catch(() => null)) !== null, {
-    timeoutMs: 15_000,
-  });
+  await eventually(async () => (await streaming.isArriving('/irl/A').catch(() => null)) !== null);
   await isRefused(url);
   const back = publishTestPicture(forOwnPublisher(url));
-  await eventually(() => sinks[0]?.streams.length === 2 && sink?.isReceiving, { timeoutMs: 15_000 });
+  await eventually(() => sinks[0]?.streams.length === 2 && sink?.isReceiving);
   streaming.stopFanOutOnly();
   await eventually(() => sink?.latest?.end);
   await back.stop();

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { startService } from '../../dev/service/service.ts';
 import { startSink } from '../../dev/sinks/sink.ts';
-import { START, startApp } from '../support/app.ts';
+import { startApp } from '../support/app.ts';
 import { eventually } from '../support/eventually.ts';
 import { platformsAt, STREAM_KEY } from '../support/platforms.ts';
 import { publishTestPicture } from '../support/test-picture.ts';
@@ -14,7 +14,7 @@ test("viewers see no gap while the app's main process hangs", async () => {
     await Promise.all([service.close(), sink.kill()]);
   });
   const app = await startApp({ service });
-  await eventually(() => service.requests.some(({ path }) => path === '/api/streaming/relay/status'), START);
+  await eventually(() => service.requests.some(({ path }) => path === '/api/streaming/relay/status'));
 
   const picture = publishTestPicture(app.ingestUrl);
   const stream = await eventually(() => sink.streams.find(({ keyFrames }) => keyFrames > 1) ?? false);

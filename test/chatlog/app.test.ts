@@ -2,7 +2,7 @@ import { fileURLToPath } from 'node:url';
 import { expect, onTestFinished, test } from 'vitest';
 import { createArchiveThread } from '../../desktop/main/chatlog/archive-thread.ts';
 import { startService } from '../../dev/service/service.ts';
-import { START, startApp } from '../support/app.ts';
+import { startApp } from '../support/app.ts';
 import { eventually } from '../support/eventually.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
 
@@ -15,7 +15,7 @@ test('a page finds the chat messages of the signed-in account, but not those of 
   const search = () =>
     app.ask(`zorv.chatlog.search({ platform: 'twitch', channelId: 'me', q: 'GRÜSSE'.replace('SS', 'ß') })`);
 
-  await eventually(async () => expect(await app.ask('zorv.chatlog.sync()')).toMatchObject({ ok: 1 }), START);
+  await eventually(async () => expect(await app.ask('zorv.chatlog.sync()')).toMatchObject({ ok: 1 }));
   expect(await search()).toEqual({ ok: true, rows: [message] });
   // On a slow PC, the app may have fetched the message by itself before.
   expect(app.log()).toMatch(/LOG \[chatlog\] sync \(\w+\): channels=1 written=1 errors=0 accessEnded=0/);

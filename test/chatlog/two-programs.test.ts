@@ -93,7 +93,7 @@ test.skipIf(process.getuid?.() !== 0)('the archive contains each message exactly
 
   const messages = [...said];
   const archive = createArchive({ root: join(disk, 'Vesk/chatlog/demo-streamer'), fs });
-  await eventually(() => archive.getCursor('twitch', 'me') >= messages.at(-1)!.ts, { timeoutMs: 20_000 });
+  await eventually(() => archive.getCursor('twitch', 'me') >= messages.at(-1)!.ts);
   for (const program of programs) await endProcess(program, 'SIGKILL');
   const found = archive.search('twitch', 'me', { limit: 1e9 }).map((row) => (row as ChatArchiveRow).messageId);
   expect(new Set(found).size, `messages are in the archive twice, with seed ${seed}`).toBe(found.length);

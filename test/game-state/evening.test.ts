@@ -62,7 +62,7 @@ async function startEvening() {
       .map((words) => words.join(' '));
   const looks = async (count: number) => {
     const { polls } = supervisor.status().presence;
-    await eventually(() => supervisor.status().presence.polls >= polls + count, { timeoutMs: 20_000 });
+    await eventually(() => supervisor.status().presence.polls >= polls + count);
   };
   return { pc, steam, supervisor, reports, news, looks, said, putClockBack, secret: identity.token };
 }

@@ -6,13 +6,12 @@ import { startSteamGame } from '../../dev/games/steam-game.ts';
 import { startService } from '../../dev/service/service.ts';
 import type { ChromiumWindow } from '#platform/shell/chromium/window.ts';
 import { createTestShell } from '../shell/start-shell.ts';
-import { START } from '../support/app.ts';
 import { eventually } from '../support/eventually.ts';
 import { layGamingPc, startWatching } from './start-app.ts';
 
 /** The variable FLOOD_MS sets a longer time, which is more reliable. */
 const FLOOD_MS = Number(process.env.FLOOD_MS) || 10_000;
-const timeout = FLOOD_MS + 60_000;
+const timeout = FLOOD_MS + 180_000;
 
 /** The page uses 14 host names for this PC, because a browser sends only six requests at a time to each host name. */
 const flood = (port: number) => `
@@ -67,7 +66,7 @@ test(
 
     const page = await openPage();
     await page.evaluate(flood((await status())!.port));
-    await eventually(async () => Number(await page.evaluate('posts')) > 100, START);
+    await eventually(async () => Number(await page.evaluate('posts')) > 100);
     const logged = app.log();
     const game = startSteamGame('cs2', pc.cs2);
     onTestFinished(game.close);

@@ -2,7 +2,7 @@
 import { join } from 'node:path';
 import type { GameStateStatus } from '#protocol/game-state.ts';
 import type { Service } from '../../dev/service/service.ts';
-import { START, startApp } from '../support/app.ts';
+import { startApp } from '../support/app.ts';
 import { eventually } from '../support/eventually.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
 import { laySteam } from '../../dev/games/steam-folder.ts';
@@ -29,6 +29,6 @@ export async function startWatching(service: Service, { folder }: GamingPc) {
     Object.assign(globalThis, { setTimeout: soon });
   });
   const status = () => app.ask('zorv.gameState.status()') as Promise<GameStateStatus | null>;
-  await eventually(async () => (await status())?.gsi.listening === true, START);
+  await eventually(async () => (await status())?.gsi.listening === true);
   return { app, status };
 }

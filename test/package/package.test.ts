@@ -12,7 +12,7 @@ import { type Service, startService } from '../../dev/service/service.ts';
 import { type Sink, startSink } from '../../dev/sinks/sink.ts';
 import type { ElectronRig } from '../electron/electron.ts';
 import { installElectron } from '../electron/install.mjs';
-import { type App, START, startApp } from '../support/app.ts';
+import { type App, startApp } from '../support/app.ts';
 import { hasEnded } from '../support/end-process.ts';
 import { eventually } from '../support/eventually.ts';
 import { freePort } from '../support/free-port.ts';
@@ -56,7 +56,7 @@ async function start(env = {}): Promise<void> {
 }
 
 async function goLive(): Promise<void> {
-  await eventually(async () => expect(await app.ask('zorv.appVersion()')).toBe('0.0.1'), START);
+  await eventually(async () => expect(await app.ask('zorv.appVersion()')).toBe('0.0.1'));
   // The window may open before the media process listens.
   await eventually(async () =>
     expect(await app.ask('zorv.streaming.snapshot()')).toMatchObject({ state: 'listening' }),
@@ -111,7 +111,7 @@ test('the packed app downloads a new version, and starts its installer once the 
 
   await start({ RERUDUDI_AUTOUPDATE: '1' });
   await app.run((shell) => void ((shell as unknown as ElectronRig).streamer.press = () => 0));
-  await eventually(() => hasEnded(app.process), START);
+  await eventually(() => hasEnded(app.process));
   expect(app.process.exitCode).toBe(0);
   await eventually(() => expect(readFileSync(started, 'utf8')).toMatch(/setup\.exe --updated \/S --force-run/));
 });

@@ -2,8 +2,8 @@ import { createServer } from 'node:net';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { startService, type Service } from '../../dev/service/service.ts';
 import { startSink } from '../../dev/sinks/sink.ts';
-import { START, startApp, type App } from '../support/app.ts';
-import { eventually, TIMED } from '../support/eventually.ts';
+import { startApp, type App } from '../support/app.ts';
+import { eventually } from '../support/eventually.ts';
 import { platformsAt } from '../support/platforms.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
 import { publishTestPicture } from '../support/test-picture.ts';
@@ -23,7 +23,7 @@ beforeEach(async () => {
 });
 
 async function openPage(app: App): Promise<void> {
-  await eventually(async () => expect(await app.ask(`document.querySelector('#state')?.hidden`)).toBe(false), START);
+  await eventually(async () => expect(await app.ask(`document.querySelector('#state')?.hidden`)).toBe(false));
 }
 
 function publish(app: App): void {
@@ -31,7 +31,7 @@ function publish(app: App): void {
   onTestFinished(() => picture.stop());
 }
 
-test('a page plays the program at most 2 s after the next key frame', TIMED, async () => {
+test('a page plays the program at most 2 s after the next key frame', async () => {
   const app = await startApp({ service });
   await openPage(app);
   await app.ask(`window.times = {};

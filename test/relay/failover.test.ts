@@ -33,7 +33,7 @@ test('another relay takes over, and the first relay gets the broadcast back when
     lastError: `Cloud relay ${firstHost} failed — switched to ${secondHost}.`,
   });
   await first.restart();
-  await eventually(() => first.streams.length === 2 && first.isReceiving, { timeoutMs: 25_000 });
+  await eventually(() => first.streams.length === 2 && first.isReceiving);
   expect(second.latest?.end?.how).toBe('unpublished');
   await eventually(async () => (await plane.streaming.snapshot()).fallbackState === 'normal');
 

@@ -24,7 +24,7 @@ test('after 30 s without a network the platforms get the broadcast again without
   await Promise.all(plane.sinks.map((sink) => sink.restart()));
 
   // The app waits up to 24 s between two attempts, and on a busy machine each attempt takes some seconds.
-  await eventually(() => plane.sinks.every((sink) => sink.isReceiving), { timeoutMs: 40_000 });
+  await eventually(() => plane.sinks.every((sink) => sink.isReceiving));
   await picture.stop();
   await eventually(() => plane.sinks.every((sink) => sink.latest?.end?.how === 'unpublished'));
   expect(await plane.streaming.snapshot()).toMatchObject({

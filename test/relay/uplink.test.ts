@@ -82,7 +82,7 @@ test('the app first tells the relay its key and the number of audio tracks, and 
   onTestFinished(() => void relay.close());
 
   const plane = await goLive({ tsPort });
-  await eventually(() => recording.bytesWritten > 100_000, { timeoutMs: 20_000 });
+  await eventually(() => recording.bytesWritten > 100_000);
   plane.streaming.stopFanOutOnly();
   await once(recording, 'close');
   expect(firstLine).toBe(`zorv:${KEY}:source:t3\n`);
@@ -118,7 +118,7 @@ test('a delayed broadcast has only one audio track', async () => {
   onTestFinished(() => picture.stop());
   await untilDelayIs(3);
   streaming.stopFanOutOnly();
-  await eventually(() => streams()[0]?.end, { timeoutMs: 10_000 });
+  await eventually(() => streams()[0]?.end);
   const { video, audio } = await probe(streams()[0]?.file ?? '');
   expect([video, audio]).toMatchObject([[{ width: 640, height: 360 }], [{}]]);
 });
@@ -131,7 +131,7 @@ test("viewers get the picture of the streamer's OBS even if the hidden OBS also 
   const picture = publishTestPicture(plane.ingestUrl, { size: '640x360' });
   onTestFinished(() => picture.stop());
   const [platform] = plane.sinks;
-  await eventually(() => (platform?.latest?.video.messages ?? 0) > 10, { timeoutMs: 20_000 });
+  await eventually(() => (platform?.latest?.video.messages ?? 0) > 10);
   plane.streaming.stopFanOutOnly();
   await eventually(() => platform?.latest?.end);
   const { video } = await probe(platform!.latest!.file!);
@@ -151,7 +151,7 @@ test('a platform with a sound of its own gets nothing more once the media proces
   streaming.setBroadcastIntent(true);
   const picture = publishTestPicture(forOwnPublisher(`rtmp://127.0.0.1:${rtmpPort}${SOURCE_A}`), { size: '320x180' });
   onTestFinished(() => picture.stop());
-  await eventually(() => sinks[0]?.isReceiving, { timeoutMs: 20_000 });
+  await eventually(() => sinks[0]?.isReceiving);
   process.kill(plane.child().pid() ?? 0, 'SIGKILL');
   await eventually(() => sinks[0]?.latest?.end !== undefined);
 });

@@ -29,16 +29,14 @@ test('two platforms share a smaller copy of the picture, and get it again if its
   const plane = await startMediaPlane({ recordTo: temporaryFolder() });
   setWishes(plane, [{ resolution: '640x360' }, { resolution: '640x360' }]);
   const picture = publishTestPicture(plane.ingestUrl, { size: '1280x720' });
-  await eventually(() => plane.sinks.every((sink) => sink.isReceiving), { timeoutMs: 20_000 });
+  await eventually(() => plane.sinks.every((sink) => sink.isReceiving));
   expect(encoders()).toHaveLength(1);
   expect((await plane.streaming.snapshot()).destinations).toHaveLength(3);
 
   const [encoder = ''] = encoders();
   process.kill(Number.parseInt(encoder), 'SIGKILL');
   const [first] = plane.sinks;
-  await eventually(() => first?.streams.length === 2 && plane.sinks.every((sink) => sink.isReceiving), {
-    timeoutMs: 20_000,
-  });
+  await eventually(() => first?.streams.length === 2 && plane.sinks.every((sink) => sink.isReceiving));
   expect(encoders()).toHaveLength(1);
   expect(encoders()).not.toContain(encoder);
   await picture.stop();
@@ -85,7 +83,7 @@ test("the app reports a platform that wants a video format which ffmpeg can't se
     ? () => wantsHevc?.isReceiving
     : () =>
         plane.said().includes('"renditionError":"Video codec hevc not compatible with flv in this version of ffmpeg"');
-  await eventually(() => isSettled() === true, { timeoutMs: 20_000 });
+  await eventually(() => isSettled() === true);
   expect(other?.isReceiving).toBe(true);
   await picture.stop();
   expect(other?.streams).toHaveLength(1);

@@ -11,7 +11,7 @@ import { residentMegabytes } from '../../dev/bench/support/process-cost.ts';
 import type { ReceivedStream } from '../../dev/sinks/received-stream.ts';
 import { startService, type Trouble } from '../../dev/service/service.ts';
 import { startSink } from '../../dev/sinks/sink.ts';
-import { START, startApp } from '../support/app.ts';
+import { startApp } from '../support/app.ts';
 import { eventually } from '../support/eventually.ts';
 import { decode } from '../support/media.ts';
 import { platformsAt } from '../support/platforms.ts';
@@ -52,7 +52,7 @@ test(
     service.state.destinations = platformsAt(sinks);
     service.state.relayStatus = { enabled: false, shared: { reconnectGraceSec: 30 } };
     service.state.studioKey = { host: '127.0.0.1', rtmpPort: phoneRelay.port, studioKey: 'phone' };
-    await eventually(async () => (await app.ask('typeof zorv')) === 'object', START);
+    await eventually(async () => (await app.ask('typeof zorv')) === 'object');
     const pidOf = (...words: readonly string[]) => {
       const line = app.processes().find((process) => words.every((word) => process.includes(word)));
       return line === undefined ? undefined : Number(line.split(' ')[0]);
@@ -184,7 +184,7 @@ test(
     };
 
     startObs();
-    await eventually(() => sinks.every(({ isReceiving }) => isReceiving), START);
+    await eventually(() => sinks.every(({ isReceiving }) => isReceiving));
     while (Date.now() - begin < MINUTES * 60_000) {
       const name = random.pick(['all is well', ...draw]);
       const happened = await events[name]?.[1]();

@@ -74,9 +74,7 @@ test("the app changes OBS's settings for a broadcast, and can restore the stream
   const obs = await launchObs({ base });
   onTestFinished(() => obs.kill());
   await obs.request('StartStream');
-  const stream = await eventually(() => plane.sinks[0]?.streams.find(({ keyFrames }) => keyFrames > 2) ?? false, {
-    timeoutMs: 30_000,
-  });
+  const stream = await eventually(() => plane.sinks[0]?.streams.find(({ keyFrames }) => keyFrames > 2) ?? false);
   await obs.request('StopStream');
   await eventually(() => stream.end?.how === 'unpublished');
   await obs.stop();

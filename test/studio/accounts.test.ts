@@ -12,8 +12,6 @@ import { native, sceneOf } from './scenes.ts';
 import { STUDIO_KEY } from './start-studio.ts';
 
 const [YELLOW, MAGENTA] = [0xff00ffff, 0xffff00ff];
-/** The app has to ask the service for its settings, and to start OBS. */
-const PATIENCE = { timeoutMs: 60_000 };
 /** The app asks the service for changes every 5 s. */
 const SETTLED_MS = 10_000;
 
@@ -60,7 +58,7 @@ test('a running broadcast stays with its account when another account signs in, 
       expect(sink.isReceiving).toBe(true);
       const frame = await frameAt(sink);
       expect([frame?.at(0.2, 0.5), frame?.at(0.8, 0.5)]).toEqual(colours);
-    }, PATIENCE);
+    });
   const goLive = () => app.ask('zorv.golive.start()');
 
   await isWarm(app);
@@ -76,7 +74,7 @@ test('a running broadcast stays with its account when another account signs in, 
   await eventually(() => relayOfA.latest?.end !== undefined);
   const read = async () => JSON.stringify(await app.ask('zorv.streaming.snapshot()'));
   await eventually(async () => expect(await read()).toMatch(/"destinations":\[\].*"lastSummary":null/));
-  await eventually(async () => expect(await goLive()).toMatchObject({ ok: true }), PATIENCE);
+  await eventually(async () => expect(await goLive()).toMatchObject({ ok: true }));
   await shows(platformOfB, ['magenta', 'green']);
   await signIn(a);
   await sleep(SETTLED_MS);

@@ -14,9 +14,6 @@ import { temporaryFolder } from '../support/temporary-folder.ts';
 import { sceneOf, text } from './scenes.ts';
 import { STUDIO_KEY } from './start-studio.ts';
 
-/** OBS starts slowly on a busy machine. */
-export const LAUNCH = { timeoutMs: 40_000 };
-
 /** To continue an earlier run of the app, pass the `folder` of that run. */
 export async function startWithStudio(
   shared: object = {},
@@ -45,7 +42,7 @@ export async function startWithStudio(
 }
 
 export const isWarm = (app: App) =>
-  eventually(async () => expect(await app.ask('zorv.desktop.state()')).toMatchObject({ studioState: 'warm' }), LAUNCH);
+  eventually(async () => expect(await app.ask('zorv.desktop.state()')).toMatchObject({ studioState: 'warm' }));
 
 /** Takes a line that `obs()` has returned. */
 export const pidOf = (line = '') => Number(line.split(' ')[0]);

@@ -2,19 +2,16 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
 import { startService } from '../../dev/service/service.ts';
 import { type Sink, startSink } from '../../dev/sinks/sink.ts';
-import { START, startApp } from '../support/app.ts';
+import { startApp } from '../support/app.ts';
 import { eventually } from '../support/eventually.ts';
 import { platformsAt } from '../support/platforms.ts';
 import { publishTestPicture } from '../support/test-picture.ts';
 import { isWarm, startWithStudio } from './app-with-studio.ts';
 
-/** The app asks the service for changes every 5 s. */
-const STATUS = { timeoutMs: 15_000 };
 /**
  * In the first 10 s after its start, the app doesn't carry out a Go Live from the phone, because the streamer may
  * already have cancelled it.
  */
-const PHONE_STATUS = { timeoutMs: 25_000 };
 
 async function startCloud() {
   const sink = await startSink();
@@ -31,7 +28,7 @@ async function goLiveOverRelay() {
   service.state.destinations = platformsAt([platform]);
   service.state.relayStatus = { ...relayAt(relay), enabled: false, shared: { studioDesired: true } };
   const app = await startApp({ service });
-  await eventually(async () => expect(await app.ask('document.body.innerText')).toMatch(/Ready/), START);
+  await eventually(async () => expect(await app.ask('document.body.innerText')).toMatch(/Ready/));
 
   expect(await app.ask("zorv.golive.start({ mode: 'cloud' })")).toEqual({ ok: true, mode: 'cloud' });
   const picture = publishTestPicture(app.ingestUrl);
@@ -44,12 +41,12 @@ test("after a Stop the relay still sends the delayed part, and the PC doesn't se
   const { service, relay, platform, app } = await goLiveOverRelay();
   expect(await app.ask('zorv.delay.set(15)')).toMatchObject({ ok: true, targetSec: 15 });
   const isDelayed = async () => expect(await app.ask('zorv.delay.state()')).toMatchObject({ phase: 'live' });
-  await eventually(isDelayed, { timeoutMs: 30_000 });
+  await eventually(isDelayed);
 
   const stoppedAt = Date.now();
   expect(await app.ask("zorv.golive.stop({ mode: 'cloud' })")).toEqual({ ok: true });
   expect(service.state.relayStatus.enabled).toBe(false);
-  await eventually(() => relay.latest?.end !== undefined, { timeoutMs: 30_000 });
+  await eventually(() => relay.latest?.end !== undefined);
   expect(Date.now() - stoppedAt).toBeGreaterThan(12_000);
   await sleep(3000);
   expect([relay.streams.map(({ end }) => end?.how), platform.streams]).toEqual([['unpublished'], []]);
@@ -76,7 +73,7 @@ test('after Go Live on the phone, the PC sends the picture of the hidden OBS to 
   const { state } = service;
   const remoteGoLive = { by: 'phone', since: 1, setup: 'pc_studio' };
   state.relayStatus = { ...state.relayStatus, ...relayAt(relay), remoteGoLive };
-  await eventually(() => relay.isReceiving, PHONE_STATUS);
+  await eventually(() => relay.isReceiving);
   await sleep(6000);
   const acks = service.requests.filter(({ path }) => path.endsWith('/remote-golive/ack'));
   expect(acks.map(({ body }) => body)).toEqual([{ since: 1, outcome: 'started' }]);
@@ -91,12 +88,12 @@ test('the relay sends the delayed part to its end, even if the streamer turns th
   await app.ask('zorv.golive.start()');
   await eventually(() => relay.isReceiving);
   await app.ask('zorv.delay.set(8)');
-  await eventually(async () => expect(await app.ask('zorv.delay.state()')).toMatchObject({ phase: 'live' }), STATUS);
+  await eventually(async () => expect(await app.ask('zorv.delay.state()')).toMatchObject({ phase: 'live' }));
 
   const stoppedAt = performance.now();
   expect(await app.ask('zorv.studio.stop()')).toEqual({ ok: true });
   const isSessionEnded = () => service.requests.some(({ path }) => path === '/api/streaming/relay/stop');
-  await eventually(() => relay.latest?.end !== undefined || isSessionEnded(), STATUS);
+  await eventually(() => relay.latest?.end !== undefined || isSessionEnded());
   expect(performance.now() - stoppedAt).toBeGreaterThan(7000);
   await eventually(isSessionEnded);
   expect([relay.streams.length, ...sinks.map(({ streams }) => streams.length)]).toEqual([1, 0, 0]);
@@ -114,7 +111,7 @@ test('the cloud studio gets the picture as soon as it is ready, until the phone 
   expect(await press()).toEqual({ ok: true, mode: 'cloud-studio' });
   state.cloudStudio = { status: 200, body: { podReady: false, status: 'ready' } };
   const waiting = { cloudStudioWaiting: true, cloudStudioWaitReason: 'booting', studioState: 'warm' };
-  await eventually(async () => expect(await app.ask('zorv.desktop.state()')).toMatchObject(waiting), STATUS);
+  await eventually(async () => expect(await app.ask('zorv.desktop.state()')).toMatchObject(waiting));
   expect(pod.streams).toEqual([]);
 
   const ready = {
@@ -125,10 +122,10 @@ test('the cloud studio gets the picture as soon as it is ready, until the phone 
     sessionId: 's1',
   };
   state.cloudStudio = { status: 200, body: ready };
-  await eventually(() => pod.isReceiving, STATUS);
+  await eventually(() => pod.isReceiving);
 
   state.relayStatus = { ...state.relayStatus, cloudStudioInputOwner: 'phone' };
-  await eventually(() => pod.latest?.end !== undefined, STATUS);
+  await eventually(() => pod.latest?.end !== undefined);
   const ended = { studioState: 'warm', lastStopReason: { reason: 'cloud-studio-input-phone' } };
   await eventually(async () => expect(await app.ask('zorv.desktop.state()')).toMatchObject(ended));
   expect(await app.ask('busy')).toEqual([]);
@@ -141,7 +138,7 @@ test('the cloud studio gets the picture as soon as it is ready, until the phone 
   state.cloudStudio = { status: 200, body: ready };
   state.relayStatus = { ...state.relayStatus, cloudStudioInputOwner: 'desktop' };
   expect(await app.ask('zorv.cloudStudio.takeover()')).toEqual({ ok: true, mode: 'cloud-studio' });
-  await eventually(() => pod.isReceiving, STATUS);
+  await eventually(() => pod.isReceiving);
   expect(sinks.flatMap(({ streams }) => streams)).toEqual([]);
   expect(app.log()).not.toContain('pod-key');
 });

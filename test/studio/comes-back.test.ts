@@ -4,7 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { eventually } from '../support/eventually.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
-import { isWarm, LAUNCH, pidOf, remoteControl, startWithStudio } from './app-with-studio.ts';
+import { isWarm, pidOf, remoteControl, startWithStudio } from './app-with-studio.ts';
 import { camera, native, sceneOf, text } from './scenes.ts';
 
 /** Scenes of the streamer's own OBS, which the app copies into the studio. */
@@ -62,12 +62,9 @@ test.each([
     await sleep(1000); // OBS reports a new scene only once it has faded in.
 
     const isAsBefore = async (former: string | undefined) => {
-      await eventually(() => obs().length === 1 && obs()[0] !== former, LAUNCH);
-      const askNext = await eventually(() => remoteControl(running), LAUNCH);
-      await eventually(
-        async () => expect(await askNext('GetStreamStatus')).toMatchObject({ outputActive: true }),
-        LAUNCH,
-      );
+      await eventually(() => obs().length === 1 && obs()[0] !== former);
+      const askNext = await eventually(() => remoteControl(running));
+      await eventually(async () => expect(await askNext('GetStreamStatus')).toMatchObject({ outputActive: true }));
       expect(await askNext('GetCurrentProgramScene')).toMatchObject({ currentProgramSceneName: pause });
       expect(await askNext('GetInputMute', { inputName: mic })).toEqual({ inputMuted: true });
       expect(await askNext('GetInputVolume', { inputName: mic })).toMatchObject({ inputVolumeMul: 0.5 });
@@ -105,6 +102,6 @@ test.each([
     await eventually(async () => {
       const askNext = await remoteControl(running);
       expect(await askNext('GetCurrentProgramScene')).toMatchObject({ currentProgramSceneName: pause });
-    }, LAUNCH);
+    });
   },
 );

@@ -78,7 +78,7 @@ test(
     const savedAt = () => statSync(join(folder, 'obs-root/config/obs-studio/basic/scenes/Evening.json')).mtimeMs;
     const isSaved = async () => {
       const before = savedAt();
-      await eventually(() => savedAt() !== before, { timeoutMs: 15_000 });
+      await eventually(() => savedAt() !== before);
       await sleep(500);
     };
     await isWarm(app);
@@ -97,7 +97,7 @@ test(
     await app.ask('zorv.golive.start()');
     await eventually(() => platform.isReceiving);
     process.kill(pidOf(obs()[0]), 'SIGKILL');
-    await eventually(() => app.log().includes('FB → A'), { timeoutMs: 30_000 });
+    await eventually(() => app.log().includes('FB → A'));
     await sleep(5000);
     await app.ask('zorv.golive.stop()');
     await eventually(() => platform.latest?.end !== undefined);
@@ -120,7 +120,7 @@ test(
     await askNext('SetCurrentProgramScene', { sceneName: 'Game' });
     // The app remembers a new scene only after OBS has shown it for some seconds.
     const remembered = () => recordOf(JSON.parse(readFileSync(join(folder, 'app-prefs.json'), 'utf8'))).sceneOnProgram;
-    await eventually(() => expect(remembered()).toBe('Game'), { timeoutMs: 20_000 });
+    await eventually(() => expect(remembered()).toBe('Game'));
     app.process.kill('SIGKILL');
     const next = await startWithStudio({ studioDesired: true }, folder);
     await isWarm(next.app);

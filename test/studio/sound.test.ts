@@ -51,13 +51,10 @@ test('each platform can get a mix of the sound of its own, and a changed mix is 
   await hasTracks(3);
   const tracks = [[mic, music, game], [mic], [mic, music]];
   // An input may still be silent on a busy machine.
-  await eventually(
-    async () => {
-      const readers = [1, 2].map(() => readTones(source, 3, [mic, music, game], QUICKLY));
-      expect(await Promise.all(readers)).toEqual([tracks, tracks]);
-    },
-    { timeoutMs: 20_000 },
-  );
+  await eventually(async () => {
+    const readers = [1, 2].map(() => readTones(source, 3, [mic, music, game], QUICKLY));
+    expect(await Promise.all(readers)).toEqual([tracks, tracks]);
+  });
 
   const sentMs = async () => Number((await call(studio.ws, 'GetRecordStatus')).outputDuration);
   const beforeGoLive = await sentMs();

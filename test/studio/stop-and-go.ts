@@ -8,9 +8,6 @@ import { publishTestPicture } from '../support/test-picture.ts';
 import { isWarm, startWithStudio } from './app-with-studio.ts';
 import { frameAt } from './colours.ts';
 
-/** The app asks the service for news only every 5 s, and may have to start OBS or to wait for a delay. */
-const PATIENCE = { timeoutMs: 30_000 };
-
 interface StopAndGo {
   /** Whether the streamer presses Go Live at once after the Stop, or only when viewers get nothing more. */
   readonly isAtOnce: boolean;
@@ -26,8 +23,8 @@ export async function stopAndGo({ isAtOnce, delaySec }: StopAndGo, colour?: stri
   onTestFinished(() => relay.kill());
   const { service, sinks: platforms, app, obs } = await startWithStudio({ studioDesired: true, cloudEnabled: true });
   await isWarm(app);
-  const isOnAir = (at: readonly Sink[]) => eventually(() => at.every(({ isReceiving }) => isReceiving), PATIENCE);
-  const isOffAir = () => eventually(() => [relay, ...platforms].every(({ isReceiving }) => !isReceiving), PATIENCE);
+  const isOnAir = (at: readonly Sink[]) => eventually(() => at.every(({ isReceiving }) => isReceiving));
+  const isOffAir = () => eventually(() => [relay, ...platforms].every(({ isReceiving }) => !isReceiving));
   const { state } = service;
   const change = (more: object, shared = {}) =>
     (state.relayStatus = {
@@ -46,10 +43,7 @@ export async function stopAndGo({ isAtOnce, delaySec }: StopAndGo, colour?: stri
   await isOnAir(platforms);
   if (delaySec > 0) {
     expect(await app.ask(`zorv.delay.set(${delaySec})`)).toMatchObject({ ok: true });
-    await eventually(
-      async () => expect(await app.ask('zorv.delay.state()')).toMatchObject({ phase: 'live' }),
-      PATIENCE,
-    );
+    await eventually(async () => expect(await app.ask('zorv.delay.state()')).toMatchObject({ phase: 'live' }));
   }
   const studios = obs();
   const stops = {

@@ -8,8 +8,6 @@ import { startScenes } from './start-scenes.ts';
 
 for (const method of ['log', 'warn'] as const) vi.spyOn(console, method).mockReturnValue();
 
-const SOON = { timeoutMs: 15_000 };
-
 const ABGR = { red: 0xff0000ff, green: 0xff00ff00, blue: 0xffff0000 };
 const plain = (id: string, colour: keyof typeof ABGR, z = 1) => {
   return { ...native(id, 'color_source', {}, z), nativeSettings: { color: ABGR[colour], width: 1920, height: 1080 } };
@@ -23,8 +21,7 @@ test("in OBS's studio mode viewers see at once when a page hides a source or cho
   ]);
   const { ask, scenes, stop } = await start();
   const { handlers } = scenes;
-  const isSeen = (colour: Colour) =>
-    eventually(async () => expect((await frameAt(sink))?.at(0.5, 0.5)).toBe(colour), SOON);
+  const isSeen = (colour: Colour) => eventually(async () => expect((await frameAt(sink))?.at(0.5, 0.5)).toBe(colour));
   await isSeen('red');
   await ask('SetStudioModeEnabled', { studioModeEnabled: true });
   await handlers['studio.setOverlay']({ id: 1, sourceId: 'secret', visible: false });
@@ -48,8 +45,7 @@ test("after two crashes viewers don't see sources that the streamer had only pre
   const { color } = plain('new', 'blue').nativeSettings;
   const inputSettings = { color, width: 1920, height: 1080 };
   await ask('CreateInput', { ...item, inputName: 'New', inputKind: 'color_source_v3', inputSettings });
-  const isSeen = (colour: Colour) =>
-    eventually(async () => expect((await frameAt(sink))?.at(0.5, 0.5)).toBe(colour), SOON);
+  const isSeen = (colour: Colour) => eventually(async () => expect((await frameAt(sink))?.at(0.5, 0.5)).toBe(colour));
   for (let crash = 0; crash < 2; crash += 1) {
     // OBS gets its scenes from the service when it starts again, so the service must first have stored the changed scene.
     await sleep(5000);
@@ -75,8 +71,7 @@ test("after a crash viewers see a source where it was, though the streamer had m
   const { ask, handle } = await start();
   const item = { sceneName: 'VeskStream-1' };
   const { sceneItemId } = await ask('GetSceneItemId', { ...item, sourceName: 's1-moved' });
-  const isSeen = (colour: Colour) =>
-    eventually(async () => expect((await frameAt(sink))?.at(0.25, 0.5)).toBe(colour), SOON);
+  const isSeen = (colour: Colour) => eventually(async () => expect((await frameAt(sink))?.at(0.25, 0.5)).toBe(colour));
   await isSeen('red');
   await ask('SetStudioModeEnabled', { studioModeEnabled: true });
   await sleep(500);

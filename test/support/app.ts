@@ -57,9 +57,6 @@ export interface App {
   readonly quit: () => Promise<void>;
 }
 
-/** Chromium starts slowly on a busy machine. */
-export const START = { timeoutMs: 30_000 };
-
 const PROGRAM = fileURLToPath(new URL('../../dist/test-app.js', import.meta.url));
 
 export async function startApp({

@@ -14,7 +14,7 @@ test('after OBS, viewers see the card for half a minute, or a phone in another s
   await isShowing(0);
   await obs.stop();
   const stoppedAt = Date.now();
-  await eventually(() => stream(0)?.end !== undefined, { timeoutMs: 60_000 });
+  await eventually(() => stream(0)?.end !== undefined);
   expect(Date.now() - stoppedAt).toBeGreaterThan(28_000);
   expect(Date.now() - stoppedAt).toBeLessThan(40_000);
 

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { forOwnPublisher } from '../../desktop/platform/rtmp/index.ts';
-import { eventually, TIMED } from '../support/eventually.ts';
+import { eventually } from '../support/eventually.ts';
 import { startMediaPlane, type MediaPlane, type MediaPlaneOptions } from '../support/media-plane.ts';
 import { probe } from '../support/media.ts';
 import { publishTestPicture } from '../support/test-picture.ts';
@@ -18,32 +18,25 @@ async function startStudio(
 }
 
 const sourceIs = (plane: MediaPlane, slot: string | null) =>
-  eventually(async () => (await plane.streaming.activeSlot()) === slot, { timeoutMs: 15_000 });
+  eventually(async () => (await plane.streaming.activeSlot()) === slot);
 
-test(
-  "viewers get the hidden OBS's picture only after Go Live, but then within 4 s, also after a Stop",
-  TIMED,
-  async () => {
-    const { plane, at } = await startStudio();
-    const composite = publishTestPicture(at('irl/A'), { fps: 60, keyframeSec: 2 });
-    await sourceIs(plane, 'A');
-    await pause(5000);
-    expect(plane.sinks[0]?.streams).toHaveLength(0);
+test("viewers get the hidden OBS's picture only after Go Live, but then within 4 s, also after a Stop", async () => {
+  const { plane, at } = await startStudio();
+  const composite = publishTestPicture(at('irl/A'), { fps: 60, keyframeSec: 2 });
+  await sourceIs(plane, 'A');
+  await pause(5000);
+  expect(plane.sinks[0]?.streams).toHaveLength(0);
 
-    for (const broadcasts of [1, 2]) {
-      plane.streaming.setBroadcastIntent(true);
-      await eventually(
-        () => plane.sinks[0]?.streams.length === broadcasts && plane.sinks[0].streams.at(-1)?.keyFrames,
-        {
-          timeoutMs: 4000,
-        },
-      );
-      plane.streaming.stopFanOutOnly();
-      await eventually(() => plane.sinks[0]?.streams.at(-1)?.end !== undefined);
-    }
-    await composite.stop();
-  },
-);
+  for (const broadcasts of [1, 2]) {
+    plane.streaming.setBroadcastIntent(true);
+    await eventually(() => plane.sinks[0]?.streams.length === broadcasts && plane.sinks[0].streams.at(-1)?.keyFrames, {
+      timeoutMs: 4000,
+    });
+    plane.streaming.stopFanOutOnly();
+    await eventually(() => plane.sinks[0]?.streams.at(-1)?.end !== undefined);
+  }
+  await composite.stop();
+});
 
 test('when all sources are lost, viewers see the card until a source is back or the time is over', async () => {
   const { plane, at } = await startStudio();
@@ -77,26 +70,22 @@ test('without the card the broadcast ends at once when its only source is lost, 
   expect(plane.said().match(/studio broadcast ending \(\w+\)/g)).toEqual(['studio broadcast ending (card_disabled)']);
 });
 
-test(
-  'the hidden OBS counts as a live source, but once a phone has connected only as long as the phone stays',
-  TIMED,
-  async () => {
-    const { plane, at } = await startStudio();
-    const composite = publishTestPicture(at('irl/A'));
-    await sourceIs(plane, 'A');
-    const obs = publishTestPicture(at('live/rerududi'));
-    await eventually(async () => (await plane.streaming.liveSlots()).includes('B'));
-    const phone = publishTestPicture(at('irl/Ahealth'));
-    await eventually(() => phone.frame() > 30);
-    const dropped = Date.now();
-    phone.process.kill('SIGKILL');
-    await sourceIs(plane, 'B');
-    expect(Date.now() - dropped).toBeLessThan(4500);
-    await Promise.all([composite.stop(), obs.stop()]);
-  },
-);
+test('the hidden OBS counts as a live source, but once a phone has connected only as long as the phone stays', async () => {
+  const { plane, at } = await startStudio();
+  const composite = publishTestPicture(at('irl/A'));
+  await sourceIs(plane, 'A');
+  const obs = publishTestPicture(at('live/rerududi'));
+  await eventually(async () => (await plane.streaming.liveSlots()).includes('B'));
+  const phone = publishTestPicture(at('irl/Ahealth'));
+  await eventually(() => phone.frame() > 30);
+  const dropped = Date.now();
+  phone.process.kill('SIGKILL');
+  await sourceIs(plane, 'B');
+  expect(Date.now() - dropped).toBeLessThan(4500);
+  await Promise.all([composite.stop(), obs.stop()]);
+});
 
-test('after the media process has hung, only a phone that has really left counts as lost', TIMED, async () => {
+test('after the media process has hung, only a phone that has really left counts as lost', async () => {
   const { plane, at } = await startStudio();
   const hang = async () => {
     const pid = plane.child().pid() ?? 0;

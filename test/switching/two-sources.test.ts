@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { ReceivedStream } from '../../dev/sinks/received-stream.ts';
 import { forOwnPublisher, RtmpPushClient } from '../../desktop/platform/rtmp/index.ts';
-import { eventually, TIMED } from '../support/eventually.ts';
+import { eventually } from '../support/eventually.ts';
 import { decode, probe } from '../support/media.ts';
 import { startMediaPlane, type MediaPlane } from '../support/media-plane.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
@@ -20,54 +20,49 @@ async function startSwitching({ isRelayOn = false } = {}) {
     plane,
     address: (role: string) => forOwnPublisher(plane.ingestUrl.replace('live/rerududi', `irl/${role}`)),
     streams,
-    isShowing: (stream: number, timeoutMs = 15_000) =>
-      eventually(() => (streams()[stream]?.keyFrames ?? 0) > 2, { timeoutMs }),
+    isShowing: (stream: number) => eventually(() => (streams()[stream]?.keyFrames ?? 0) > 2),
   };
 }
 
 const onAir = async (plane: MediaPlane, slot: string | null): Promise<number> => {
-  await eventually(async () => (await plane.streaming.activeSlot()) === slot, { timeoutMs: 15_000 });
+  await eventually(async () => (await plane.streaming.activeSlot()) === slot);
   return Date.now();
 };
 
-test(
-  'viewers keep a single stream while the app switches to the other source, back and away again',
-  TIMED,
-  async () => {
-    const { plane, address } = await startSwitching();
-    const phone = publishTestPicture(address('A'));
-    plane.streaming.setBroadcastIntent(true);
-    await onAir(plane, 'A');
-    const obs = publishTestPicture(address('B'), { firstFrame: FIRST_OF_B });
-    const stream: ReceivedStream = await eventually(() => plane.sinks[0]?.streams[0] ?? false);
+test('viewers keep a single stream while the app switches to the other source, back and away again', async () => {
+  const { plane, address } = await startSwitching();
+  const phone = publishTestPicture(address('A'));
+  plane.streaming.setBroadcastIntent(true);
+  await onAir(plane, 'A');
+  const obs = publishTestPicture(address('B'), { firstFrame: FIRST_OF_B });
+  const stream: ReceivedStream = await eventually(() => plane.sinks[0]?.streams[0] ?? false);
 
-    const dropped = Date.now();
-    phone.process.kill('SIGKILL');
-    const failedOver = (await onAir(plane, 'B')) - dropped;
-    const phoneAgain = publishTestPicture(address('A'), { firstFrame: 16_384 });
-    await eventually(async () => (await plane.streaming.liveSlots()).length === 2);
-    const returned = Date.now();
-    const cameBack = (await onAir(plane, 'A')) - returned;
-    phoneAgain.process.kill('SIGKILL');
-    await onAir(plane, 'B');
-    await new Promise((resolve) => setTimeout(resolve, 1500));
-    plane.streaming.stopFanOutOnly();
-    await eventually(() => stream.end !== undefined);
-    await obs.stop();
+  const dropped = Date.now();
+  phone.process.kill('SIGKILL');
+  const failedOver = (await onAir(plane, 'B')) - dropped;
+  const phoneAgain = publishTestPicture(address('A'), { firstFrame: 16_384 });
+  await eventually(async () => (await plane.streaming.liveSlots()).length === 2);
+  const returned = Date.now();
+  const cameBack = (await onAir(plane, 'A')) - returned;
+  phoneAgain.process.kill('SIGKILL');
+  await onAir(plane, 'B');
+  await new Promise((resolve) => setTimeout(resolve, 1500));
+  plane.streaming.stopFanOutOnly();
+  await eventually(() => stream.end !== undefined);
+  await obs.stop();
 
-    // The app leaves a source 3 s after its last picture, and returns 8 s after the picture is back, at a key frame.
-    expect(failedOver).toBeGreaterThan(2500);
-    expect(failedOver).toBeLessThan(4500);
-    expect(cameBack).toBeGreaterThan(8000);
-    expect(cameBack).toBeLessThan(10_500);
-    expect(plane.sinks[0]?.streams).toHaveLength(1);
-    const { frames, errors } = await decode(stream.file ?? '');
-    expect(errors).toEqual([]);
-    expect(new Set(frames).size).toBe(frames.length);
-    const sources = frames.map((frame) => (frame >= FIRST_OF_B ? 'B' : 'A'));
-    expect(sources.filter((source, index) => source !== sources[index - 1])).toEqual(['A', 'B', 'A', 'B']);
-  },
-);
+  // The app leaves a source 3 s after its last picture, and returns 8 s after the picture is back, at a key frame.
+  expect(failedOver).toBeGreaterThan(2500);
+  expect(failedOver).toBeLessThan(4500);
+  expect(cameBack).toBeGreaterThan(8000);
+  expect(cameBack).toBeLessThan(10_500);
+  expect(plane.sinks[0]?.streams).toHaveLength(1);
+  const { frames, errors } = await decode(stream.file ?? '');
+  expect(errors).toEqual([]);
+  expect(new Set(frames).size).toBe(frames.length);
+  const sources = frames.map((frame) => (frame >= FIRST_OF_B ? 'B' : 'A'));
+  expect(sources.filter((source, index) => source !== sources[index - 1])).toEqual(['A', 'B', 'A', 'B']);
+});
 
 test.each([
   ['in another size', { size: '360x480' }, { width: 360, height: 480 }, { codec: 'aac' }],
@@ -101,7 +96,7 @@ test("a streamer who comes home is back on air soon after the phone's end, thoug
   const obs = publishTestPicture(plane.ingestUrl);
   await eventually(async () => (await plane.streaming.liveSlots()).includes('B'));
   await phone.stop();
-  await isShowing(1, 25_000);
+  await isShowing(1);
   await obs.stop();
 });
 

@@ -20,7 +20,6 @@ import { temporaryFolder } from '../support/temporary-folder.ts';
 const SCENES = 'between(t,2,8)+between(t,27,33)+between(t,51,59)';
 const LOOP_MS = 20_000;
 const SOME_LOOPS = { timeoutMs: 4 * LOOP_MS };
-const PATIENTLY = { timeoutMs: 40_000 };
 
 async function drawGame(folder: string, words: string): Promise<string> {
   const encode = (args: string[], file: string) =>
@@ -79,16 +78,13 @@ test(
   { timeout: 250_000 },
   async () => {
     const { service, pc, game, app, ask } = await startPlaying();
-    await eventually(
-      async () => expect(await ask('zorv.desktop.state()')).toMatchObject({ studioState: 'warm' }),
-      PATIENTLY,
-    );
+    await eventually(async () => expect(await ask('zorv.desktop.state()')).toMatchObject({ studioState: 'warm' }));
     const capture = (name: string, overrides = {}) =>
       ask(`zorv.obs.live.addInput(${JSON.stringify({ inputKind: 'game_capture', name, overrides })})`);
     expect(await capture('Apex', { width: 1280, height: 720 })).toMatchObject({ ok: true });
     const played = pc.run('r5apex.exe');
     onTestFinished(() => void played.kill());
-    await eventually(() => app.log().includes('[vision] game capture source: "Apex"'), PATIENTLY);
+    await eventually(() => app.log().includes('[vision] game capture source: "Apex"'));
     expect(await ask('zorv.vision.report({ gameSlug: "apex" })')).toEqual({ ok: false, reason: 'wrong_window' });
 
     await ask(`zorv.obs.live.setInputSettings({ inputName: 'Apex', settings: { video: ${JSON.stringify(game)} } })`);
@@ -119,7 +115,7 @@ test(
         .find((window) => !window.isVisible())
         ?.crashPage(),
     );
-    await eventually(() => app.log().includes('none (2 candidates)'), PATIENTLY);
+    await eventually(() => app.log().includes('none (2 candidates)'));
     await eventually(async () => (await readings()) === 2, SOME_LOOPS);
 
     await app.quit();

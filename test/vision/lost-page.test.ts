@@ -8,7 +8,6 @@ import { drawnPack, drawWords } from '../../dev/games/game-picture.ts';
 import { startService } from '../../dev/service/service.ts';
 import { readConfig } from '#platform/os/config.ts';
 import { createTestShell } from '../shell/start-shell.ts';
-import { START } from '../support/app.ts';
 import { eventually } from '../support/eventually.ts';
 import { temporaryFolder } from '../support/temporary-folder.ts';
 
@@ -51,7 +50,7 @@ test('a crashed page is loaded again, and stops taking screenshots if the game h
   };
   const isWatched = async () => {
     const before = shots();
-    await eventually(() => shots() > before + 2, START);
+    await eventually(() => shots() > before + 2);
   };
   watch();
   await isWatched();
@@ -64,7 +63,7 @@ test('a crashed page is loaded again, and stops taking screenshots if the game h
   // The page is still loading, and misses the message that the game is closed.
   vision.sendVisionStatus({ slug: '', standDown: true });
   const before = shots();
-  await eventually(async () => (await window().evaluate('document.readyState')) === 'complete', START);
+  await eventually(async () => (await window().evaluate('document.readyState')) === 'complete');
   await sleep(1500);
   expect(shots() - before).toBeLessThanOrEqual(1);
 });
