@@ -19,7 +19,7 @@ function startAtHome() {
   const { build, onOpened } = createBuilder({
     handle: { applyScene, itemIds: () => new Map(), ws: { collection: () => collection } },
     obs: { requestScenes: async () => ({ scenes: [{ name: 'VeskStream-1' }] }) },
-    service: { withEdits: () => scene, readSince: () => [] },
+    service: { withEdits: () => scene, readSince: () => [row] },
     inObs,
     inTurn,
     takeInEdits: async () => true,

@@ -61,13 +61,10 @@ export function createBuilder(world: BuilderWorld) {
   /** Builds and overlays wait for each other, but not for the reading of the streamer's edits, which can take long. */
   const changing = createInTurn();
 
-  /**
-   * Builds that broke off because OBS opened another scene collection. They run again once OBS has reopened the
-   * collection with the service's scenes.
-   */
-  const unfinished = new Map<number, () => Promise<void>>();
-  /** The scenes that pages have saved, but that OBS couldn't get, because it had another scene collection open. */
-  const savedAway = new Map<number, SceneRow>();
+  /** The scenes that OBS gets once it is home again. */
+  const waiting = new Set<number>();
+  /** The scenes that the app was just building when OBS left home. */
+  const halfBuilt = new Set<number>();
 
   /** The scenes that an undo in OBS may bring back without what was changed since on pages or the phone. */
   const outdated = new Set<number>();
@@ -93,7 +90,7 @@ export function createBuilder(world: BuilderWorld) {
     } catch (error) {
       // The build may have stopped halfway. Its missing sources must not look as if the streamer had deleted them.
       if (!visit.left.aborted) await takeInEdits(sceneId, { isTold: false });
-      else if (visit.isHome) unfinished.set(sceneId, () => apply(collection(), sceneId, sceneNow, options));
+      else if (visit.isHome) halfBuilt.add(sceneId);
       throw error;
     }
   };
@@ -165,11 +162,12 @@ export function createBuilder(world: BuilderWorld) {
   const catchUpOverlays = () => Promise.all(missed.all().map(catchUpOverlay));
   const onOpened = () => {
     if (!collection().isHome) return void turnCopies();
-    // Interrupted builds come first: the missing sources of a half-built scene would look deleted by the streamer.
-    for (const build of unfinished.values()) void inTurn(build).catch(logHalfBuilt);
-    unfinished.clear();
-    for (const row of savedAway.values()) void build(row).catch(logHalfBuilt);
-    savedAway.clear();
+    // The missing sources of a half-built scene would look deleted by the streamer.
+    for (const id of halfBuilt) inObs().forget(id);
+    for (const row of service.readSince(-Infinity).filter(({ id }) => waiting.has(id) || halfBuilt.has(id)))
+      void build(row, halfBuilt.has(row.id)).catch(logHalfBuilt);
+    waiting.clear();
+    halfBuilt.clear();
     void catchUpOverlays();
   };
 
@@ -178,7 +176,7 @@ export function createBuilder(world: BuilderWorld) {
   const build = async (row: SceneRow, isMissing = false): Promise<void> => {
     const visit = collection();
     if (!visit.isHome && !isMissing) {
-      savedAway.set(row.id, row);
+      waiting.add(row.id);
       // A copy stays as the streamer has left it, except for what is shown or hidden at the service.
       if (await isInObs(row.id)) return turnCopies();
     }
@@ -188,7 +186,7 @@ export function createBuilder(world: BuilderWorld) {
       const fromModel = isMissing || !(await mustStay(row.id, service.withEdits(row)));
       await apply(visit, row.id, () => service.withEdits(row), { fromModel });
     }).finally(() => {
-      if (visit.isHome && visit.left.aborted && !unfinished.has(row.id)) savedAway.set(row.id, row);
+      if (visit.isHome && visit.left.aborted) waiting.add(row.id);
     });
   };
 
