@@ -52,7 +52,10 @@ function setUp({ twitchKey }: Pick<KeeperWorld, 'twitchKey'> = {}) {
     };
     die = end;
     const stop = () => sleep(1000).then(end);
-    const reapplyAudioMatrix = async (_split: unknown, routing: unknown) => void routed.push(routing);
+    const reapplyAudioMatrix = async (_split: unknown, routing: unknown, options?: { readonly goLive?: boolean }) => {
+      routed.push(routing);
+      if (options?.goLive) obs.isRecording = true;
+    };
     const endRecording = async () => void (obs.isRecording = false);
     const streamsToTwitch = goLive === true && (await twitchKey?.()) !== undefined;
     const handle = { ws: { gone: connection.signal }, streamsToTwitch, stop, reapplyAudioMatrix, endRecording };
@@ -186,6 +189,20 @@ test('a Go Live that joins the launch is recorded, but not if it is stopped befo
   keeper.endBroadcast();
   await pass(RECORDING_MS);
   expect([keeper.running() !== undefined, obs.isRecording]).toEqual([true, false]);
+});
+
+test('a running studio records only if it goes on air, even if the Go Live is taken back at the last moment', async () => {
+  for (let moment = 0; moment < 20; moment++) {
+    const { keeper, obs, shadow } = setUp();
+    void keeper.armStudio();
+    await pass(LAUNCH_MS);
+    const press = new AbortController();
+    void keeper.armStudio({ goLive: { from: 'this PC', overtaken: press.signal } });
+    for (let turn = 0; turn < moment; turn++) await Promise.resolve();
+    press.abort();
+    await pass(0);
+    expect([moment, obs.isRecording]).toEqual([moment, shadow.isGoLiveOrdered]);
+  }
 });
 
 test.each([

@@ -164,7 +164,11 @@ export function createStudioObs(world: StudioObsWorld, tell: Listener) {
       const audioMatrix = await world.audioMatrix();
       if (launch.isTakenBack) return launch.end(refusal('stopped'));
       await studio.handle.reapplyAudioMatrix(wish().audioSplit, audioMatrix, { goLive: true });
-      if (launch.isTakenBack) return launch.end(refusal('stopped'));
+      if (launch.isTakenBack) {
+        // The recording has already begun, and the press that came instead may be refused.
+        if (!streaming.isGoLiveOrdered) void studio.handle.endRecording();
+        return launch.end(refusal('stopped'));
+      }
       studio.picture.resume();
       streaming.setBroadcastIntent(true, launch.isFromPhone);
       return launch.end({ ok: true, already: true });
