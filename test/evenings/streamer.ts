@@ -219,9 +219,9 @@ export class Streamer {
     // While the app's server is closed, OBS only shows "Failed to connect to server", and doesn't try again.
     if (obs.isStreaming || this.#isHandedOver || !pc.ingest) return false;
     this.#beginAnew();
+    const isStopHeard = steadyNow() > this.soFar.offAt + HEARD_MS && !this.#isEndUnheard;
     // The app may take the stream for one that was stopped.
-    const isStopHeard = steadyNow() > this.soFar.offAt + HEARD_MS;
-    this.soFar.happens('Start Streaming in OBS', obs.isKnownAsNew && isStopHeard && !this.#isEndUnheard);
+    this.soFar.happens('Start Streaming in OBS', obs.isKnownAsNew && isStopHeard);
     // Otherwise the app may take the Stop for the end of this stream.
     if (!isStopHeard) this.soFar.wantsToBeSeen = undefined;
     obs.startStreaming();

@@ -366,7 +366,7 @@ export class StudioJudge {
 
   sleptOvernight(): void {
     // If the PC sleeps all night, the app ends the broadcast, as after a Stop.
-    this.inApp(() => this.stop());
+    if (this.app) this.stop();
     this.soFar.happens('the PC sleeps overnight');
     this.#quietUntil = this.#now + WAKING_MS;
   }
