@@ -55,13 +55,14 @@ test('the app or a window can prevent a quit, and no process of the browser stay
   expect(windows.all()).toEqual([]);
 });
 
-// On a busy PC, Chromium itself loses its newest cookies about once in a hundred ends.
-test('a sign-in survives a restart', { retry: 1 }, async () => {
+test('a sign-in survives a restart', async () => {
   site = await startWebSite();
   const userDataDir = temporaryFolder();
   const get = { method: 'GET', headers: {} };
   const before = launch(userDataDir);
   await before.app.whenReady();
+  // Chromium may lose its newest cookies if it ends without ever having had a window.
+  before.windows.create({ title: 'Main', width: 400, height: 300 });
   await before.session.request(`${site.origin}/login`, get);
   await before.end();
   const after = launch(userDataDir);
