@@ -162,6 +162,7 @@ export function createBuilder(world: BuilderWorld) {
   const catchUpOverlays = () => Promise.all(missed.all().map(catchUpOverlay));
   const onOpened = () => {
     if (!collection().isHome) return void turnCopies();
+    inObs().forgetDeletions();
     // The missing sources of a half-built scene would look deleted by the streamer.
     for (const id of halfBuilt) inObs().forget(id);
     for (const row of service.readSince(-Infinity).filter(({ id }) => waiting.has(id) || halfBuilt.has(id)))

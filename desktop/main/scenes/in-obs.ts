@@ -125,6 +125,11 @@ export function createScenesInObs() {
       }
     },
     isGone: (sceneId: number) => gone.has(sceneId),
+    /** To be called when OBS has opened the collection anew: it then can't undo a deletion any more. */
+    forgetDeletions(): void {
+      gone.clear();
+      rebuilt.clear();
+    },
     /** Called before each build. */
     noteBuild(sceneId: number): void {
       if (gone.has(sceneId) && !rebuilt.has(sceneId)) rebuilt.set(sceneId, scenes.get(sceneId));
