@@ -312,13 +312,15 @@ test("the hidden OBS starts almost as fast and uses another port if the streamer
   };
   // The first start after an installation takes longer.
   await startTimed();
-  const alone = await startTimed();
-  expect(alone.port).toBe(bench.world.port);
+  const alone = [await startTimed(), await startTimed()];
+  const { port: usual = 0 } = bench.world;
+  expect(alone.map(({ port }) => port)).toEqual([usual, usual]);
 
-  const visitors = startStreamersObs(alone.port);
+  const visitors = startStreamersObs(usual);
   const beside = [await startTimed(), await startTimed()];
-  expect(beside.map(({ port }) => port - alone.port)).toEqual([2, 2]);
-  expect(Math.min(...beside.map(({ tookMs }) => tookMs - alone.tookMs))).toBeLessThan(1500);
+  expect(beside.map(({ port }) => port)).toEqual([usual + 2, usual + 2]);
+  const quickest = (starts: typeof alone) => Math.min(...starts.map(({ tookMs }) => tookMs));
+  expect(quickest(beside) - quickest(alone)).toBeLessThan(1500);
   expect(visitors).not.toHaveBeenCalled();
 });
 
