@@ -60,8 +60,9 @@ async function play(random: Random, clock: PaperClock, tell: Tell): Promise<void
         isSeen: () => watch.isSeenOn(host),
         isDue: () => watch.isDueOn(host),
         beganAt: () => {
-          const { beganAt, askedAt, offAt } = streamer.soFar;
-          return [beganAt, Math.max(askedAt, offAt, streamer.soFar.lastAt('End for everyone'))];
+          const { soFar } = streamer;
+          const ends = [soFar.lastAt('End for everyone'), soFar.lastAt('Stop Streaming in OBS')];
+          return [soFar.beganAt, Math.max(soFar.askedAt, soFar.offAt, ...ends)];
         },
       }),
   );

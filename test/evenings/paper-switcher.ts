@@ -60,20 +60,28 @@ export function createPaperSwitcher(
     },
   });
 
+  const send = () => (program ??= publish(forOwnPublisher('/mixed/1'), () => (program = undefined)));
+  const showCard = () => {
+    shown = CARD;
+    grace.begin();
+    if (isStudio()) void host.onStudioBothDark();
+  };
   const look = () => {
     const next = ROLES.find((role) => sources.has(role) && (role === shown || engine.broadcast.mayShow(role)));
-    if (next) program ??= publish(forOwnPublisher('/mixed/1'), () => (program = undefined));
+    if (next) send();
     if (next === shown || (!next && (shown === CARD || shown === null))) return;
-    shown = next ?? CARD;
     if (next) {
+      shown = next;
       grace.end();
       engine.broadcast.sourceCommitted(next);
       if (isStudio()) void host.onStudioActiveSource(next);
-    } else {
-      grace.begin();
-      if (isStudio()) void host.onStudioBothDark();
-    }
+    } else showCard();
     engine.emitStatus({ reason: 'progress' });
+  };
+  const start = () => {
+    if (session) return;
+    session = new AbortController();
+    every(TICK_MS, 'switcher', look, session.signal);
   };
 
   return {
@@ -89,15 +97,18 @@ export function createPaperSwitcher(
       if (channel === 'health') return;
       grace.sourceIsBack();
       sources.set(role, id);
-      if (session) return;
-      session = new AbortController();
-      every(TICK_MS, 'switcher', look, session.signal);
+      start();
     },
     onRoleDone(id, role, isLost) {
       if (sources.get(role) !== id) return;
       sources.delete(role);
       loss = role === 'B' && !isLost ? 'stopped in OBS' : 'lost';
       if (sources.size === 0) look();
+    },
+    beginWithCard() {
+      start();
+      showCard();
+      send();
     },
     goLiveOrdered: () => grace.beginAnew(),
     sourceATurnedOff() {

@@ -42,6 +42,8 @@ interface State {
 
 type Press = { readonly scene: string } | { readonly muted: string };
 
+const isMutedBy = (press: Press, thing: string) => 'muted' in press && thing.startsWith(`sound of ${press.muted} in`);
+
 export class PutAway {
   readonly #states: State[] = [];
   #obs: PaperObsProgram | undefined;
@@ -79,30 +81,35 @@ export class PutAway {
     if (!this.stage.hiddenObs.isAway) return;
     judge.inApp(({ ask, process }) => {
       const note = (answer: unknown) => {
-        if (recordOf(answer).ok === true) this.#presses = [...this.#presses, { ...press, app: process }];
+        if (recordOf(answer).ok !== true) return;
+        this.#presses = [...this.#presses, { ...press, app: process }];
+        this.#notePress(press);
       };
       if ('scene' in press) ask('obs.live.setProgramScene', { sceneName: press.scene }, note);
       else ask('obs.live.setInputMute', { inputName: press.muted, muted: true }, note);
     });
   }
 
+  /** An OBS that ends before it sends its picture may already have done and saved what was pressed. */
+  #notePress(press: Press): void {
+    const last = this.#states.at(-1);
+    if (!last) return;
+    const program = 'scene' in press ? press.scene : last.program;
+    const leftOn = new Set([...last.leftOn].filter((thing) => !isMutedBy(press, thing)));
+    this.#states.push({ since: this.#now, program, leftOn });
+  }
+
   /** Viewers must see and hear at once what was pressed while there was no OBS. */
   #checkPresses({ app, goesOn, failedStarts, scenes }: PaperObsProgram): string | undefined {
     const presses = this.#presses.filter((press) => press.app === app);
     this.#presses = [];
-    const last = this.#states.at(-1);
-    if (!last || presses.length === 0) return undefined;
-    const scene = presses.findLast((press) => 'scene' in press)?.scene;
-    const muted = presses.flatMap((press) => ('muted' in press ? press.muted : []));
-    const isMuted = (thing: string) => muted.some((input) => thing.startsWith(`sound of ${input} in`));
-    const leftOn = new Set([...last.leftOn].filter((thing) => !isMuted(thing)));
-    this.#states.push({ since: this.#now, program: scene ?? last.program, leftOn });
     // If OBS could not be started again, the streamer may have begun anew.
     if (!goesOn) return undefined;
-    const heard = [...scenes.leftOn].find(isMuted);
+    const heard = [...scenes.leftOn].find((thing) => presses.some((press) => isMutedBy(press, thing)));
     if (heard !== undefined) return `this was muted before OBS was there: ${heard}`;
     // If OBS has died of the scene several times, the app leaves the scene.
     const mayBlameScene = failedStarts > 0 || this.#hasDiedBefore;
+    const scene = presses.findLast((press) => 'scene' in press)?.scene;
     const isOther = scene !== undefined && !mayBlameScene && scenes.program !== scene;
     return isOther ? `${scene} was chosen before OBS was there, but viewers see ${scenes.program}` : undefined;
   }

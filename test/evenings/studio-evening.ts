@@ -102,6 +102,8 @@ const createEvening =
     happens('the app starts');
     const { remoteGoLive: _done, forceEnd: _over, ...relayStatus } = service.state.relayStatus;
     service.state.relayStatus = relayStatus;
+    // The app may not have read the last Go Live on the phone.
+    judge.soFar.wantsToBeSeen = undefined;
     await pass(QUIET_MS);
     for (let time = 0; time < 2; time += 1) {
       happens('Stop');
