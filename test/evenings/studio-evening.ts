@@ -35,7 +35,7 @@ const createEvening =
     const putAway = new PutAway(random, stage);
     const notices = new Notices(stage.pc, judge.soFar, {
       isSeen: () => stage.isSeen,
-      isPictureHere: () => judge.app !== undefined && !judge.soFar.isObsAwaited,
+      isPictureHere: () => judge.app !== undefined && !judge.soFar.isObsAwaited && !judge.isPhoneUnread,
       delayMs: () => judge.lateMs,
     });
     const signIns = new SignIns(stage, {

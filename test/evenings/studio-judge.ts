@@ -246,7 +246,7 @@ export class StudioJudge {
 
   broadcastEnds(what: What = 'the broadcast ends without a Stop'): void {
     this.#end(what);
-    if (this.#isPhoneUnread) this.soFar.mayHappen('Go Live');
+    if (this.isPhoneUnread) this.soFar.mayHappen('Go Live');
   }
 
   #end(what: What): void {
@@ -260,7 +260,7 @@ export class StudioJudge {
    * Whether the app has yet to deal with a Go Live on the phone. After a Stop on this PC, nobody can tell whether the
    * app will still go live.
    */
-  get #isPhoneUnread(): boolean {
+  get isPhoneUnread(): boolean {
     const { service, pc } = this.stage;
     const { since } = recordOf(service.state.relayStatus.remoteGoLive);
     return since !== undefined && since !== pc.preferences.remoteGoLiveHandled;
@@ -299,7 +299,7 @@ export class StudioJudge {
     const isAtOnce = this.#now === this.#pressedAt;
     this.becomeUnsure();
     this.elsewhere.end(end, change);
-    if (!this.app || isAtOnce || this.#isPhoneUnread) this.elsewhere.expectNoEnd();
+    if (!this.app || isAtOnce || this.isPhoneUnread) this.elsewhere.expectNoEnd();
   }
 
   /** A trouble that can keep the studio from going on air, but doesn't end a broadcast that viewers already see. */
@@ -320,7 +320,7 @@ export class StudioJudge {
    * has yet to read may be for the phone's picture alone.
    */
   phoneLeaves(): void {
-    const isStudioSeen = this.stage.hiddenObs.obs?.scenes.isPhoneAlone === false && !this.#isPhoneUnread;
+    const isStudioSeen = this.stage.hiddenObs.obs?.scenes.isPhoneAlone === false && !this.isPhoneUnread;
     if (isStudioSeen) return this.picture.mayChange();
     this.mayTakeOff();
     this.#isPhoneMissed = this.app?.streaming.isBroadcasting === true;

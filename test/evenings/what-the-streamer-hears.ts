@@ -79,8 +79,8 @@ export class Notices {
    * the page, or a notification has told that another device has ended it.
    */
   #isGoLiveOver = false;
-  /** When such a notification last came. */
-  #endToldAt = -1;
+  /** The answer to a Go Live that was pressed until then tells the streamer nothing new. */
+  #heardOfUntil = -1;
   /** When silence was last no fault. */
   #fineAt = steadyNow();
   #lookedAt = steadyNow();
@@ -105,14 +105,15 @@ export class Notices {
       }
       if (SAYS_ENDED.test(title)) {
         this.#isGoLiveOver = true;
-        this.#endToldAt = steadyNow();
+        this.#heardOfUntil = steadyNow();
       }
       if (isUnseen && steadyNow() - this.#perhapsUnseenAt > NOTICED_MS) this.#doubtful = { body, at: steadyNow() };
     };
     pc.onGoLiveAnswer = (answer, tookMs) => {
       this.#look();
-      const isOutdated = steadyNow() - tookMs <= this.#endToldAt;
-      if (isOutdated) return;
+      const pressedAt = steadyNow() - tookMs;
+      if (pressedAt <= this.#heardOfUntil) return;
+      this.#heardOfUntil = pressedAt;
       const isLooking = Math.min(tookMs, steadyNow() - this.#wokeAt) <= LOOKS_MS;
       this.#isGoLiveOver = recordOf(answer).ok === false && isLooking;
     };
