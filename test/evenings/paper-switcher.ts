@@ -67,6 +67,8 @@ export function createPaperSwitcher(
     if (isStudio()) void host.onStudioBothDark();
   };
   const look = () => {
+    // Viewers then get only what the delay still holds.
+    if (engine.broadcast.phase === 'playing out') return;
     const next = ROLES.find((role) => sources.has(role) && (role === shown || engine.broadcast.mayShow(role)));
     if (next) send();
     if (next === shown || (!next && (shown === CARD || shown === null))) return;
