@@ -10,6 +10,7 @@ import { PATIENT } from '../../desktop/main/managed-obs/launch/budget.ts';
 import { prepareScenes } from '../../desktop/main/managed-obs/launch/prepare-profile.ts';
 import { createStudioHandle, type SteeredStudio } from '../../desktop/main/managed-obs/launch/studio-handle.ts';
 import { LastShow } from '../../desktop/main/managed-obs/live/last-show.ts';
+import { saveScenes } from '../../desktop/main/managed-obs/live/save-scenes.ts';
 import { noteActiveCollection } from '../../desktop/main/managed-obs/profile/active-collection.ts';
 import { followInputs } from '../../desktop/main/managed-obs/profile/follow-inputs.ts';
 import { HangRecovery } from '../../desktop/main/managed-obs/scene-build/hang-recovery.ts';
@@ -181,7 +182,7 @@ export function createScenesStage({ isOnDisk }: ScenesStageOptions) {
       };
       const ready = await bringUp(launch as unknown as BringUp);
       lastShow.watch(client, ready.shown);
-      noteActiveCollection(client, OBS_FOLDER);
+      noteActiveCollection(client, OBS_FOLDER, () => saveScenes(client, OBS_FOLDER));
       const withKnownInputs = followInputs(client, OBS_FOLDER);
       const handle = createStudioHandle({
         ...launch,
