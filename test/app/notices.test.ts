@@ -53,11 +53,14 @@ test('a streamer hears once of each platform that gets nothing, and of nothing e
   expect((await notices()).toSorted()).toEqual(expected);
 });
 
-test('when OBS crashes behind a delay, the streamer hears how long viewers still see the picture', async () => {
-  await app.ask('zorv.delay.set(25)');
+test.each([
+  { what: 'is gone', delaySec: 0, phase: 'off', news: /Your picture is gone: .* press Stop\.$/ },
+  { what: 'will soon be gone', delaySec: 25, phase: 'live', news: /only a card in 0:1\d\.$/ },
+])('when OBS crashes, the streamer hears that the picture $what', async ({ delaySec, phase, news }) => {
+  await app.ask(`zorv.delay.set(${delaySec})`);
   const obs = startObs({});
-  const delay = async () => (await app.ask('zorv.delay.state()')) as { phase: string };
-  await eventually(async () => (await delay()).phase === 'live');
+  await eventually(() => sinks.every(({ isReceiving }) => isReceiving));
+  await eventually(async () => expect(await app.ask('zorv.delay.state()')).toMatchObject({ phase }));
   obs.process.kill('SIGKILL');
-  await eventually(async () => expect(await notices()).toEqual([expect.stringMatching(/only a card in 0:1\d\.$/)]));
+  await eventually(async () => expect(await notices()).toEqual([expect.stringMatching(news)]));
 });

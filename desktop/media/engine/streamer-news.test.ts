@@ -12,6 +12,7 @@ const SEEN: Situation = {
   ...get('in time', 'in time'),
   phase: 'on air',
   hiddenObs: null,
+  isObsLost: false,
   endedBecause: null,
   trouble: null,
   skipped: [],
@@ -55,6 +56,11 @@ test.each<[situation: string, facts: Partial<Situation>, ...told: RegExp[]]>([
 
   ['no platform is turned on', { ...DUE, trouble: 'Add one' }, /^Nobody sees you: Add one/],
   ['the phone is still in the pocket', DUE],
+  [
+    'OBS has crashed, and no switcher shows a card',
+    { ...DUE, isObsLost: true },
+    /^Your picture is gone: .* press Stop\.$/,
+  ],
   [
     'the phone is shown in place of OBS, and neither is on air',
     { ...DUE, hiddenObs: 'behind the phone' },

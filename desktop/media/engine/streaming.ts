@@ -401,6 +401,7 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
     return {
       phase,
       hiddenObs: isObsUnreadable && isObsExpected ? 'other codec' : hiddenObs,
+      isObsLost: permit.streamerObs === 'publishing' && !permit.isObsSending,
       endedBecause,
       trouble: (phase === 'due' ? this.#ingestTrouble : null) ?? fanOut.trouble,
       served: fanOut.records.filter(({ isStopped }) => !isStopped),

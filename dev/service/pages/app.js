@@ -94,8 +94,8 @@ function showDestinations({ destinations, skippedDestinations }) {
 /** @param {Snapshot} snapshot */
 function show(snapshot) {
   const { lastError, listenAddress, streamKey } = snapshot;
-  // A picture that arrives after a press of Go Live goes on air by itself.
-  const state = snapshot.state === 'listening' && snapshot._shadow.goLive !== 'none' ? 'waiting' : snapshot.state;
+  // The next picture goes on air by itself.
+  const state = snapshot.state === 'listening' && snapshot._shadow.phase === 'due' ? 'waiting' : snapshot.state;
   isPublishing = snapshot._shadow.activeStreamPath !== null;
   const canStop = state === 'live' || state === 'waiting';
   find('#state').dataset.state = state;
