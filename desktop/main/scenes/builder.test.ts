@@ -9,8 +9,8 @@ import { createMissedPresses } from './missed-presses.ts';
 const scene: Scene = { version: 1, sources: [], audio: { micLevel: 1, overlayLevel: 1 } };
 const row = { id: 1, name: undefined, scene, askedAt: 0 };
 
-/** A builder whose OBS has the scene 1 in each scene collection. */
-function startAtHome() {
+/** A builder whose OBS has the scene 1 in each scene collection, unless `names` are others. */
+function startAtHome(names: readonly string[] = ['VeskStream-1']) {
   const leaving = new AbortController();
   let collection = openCollection({ left: leaving.signal });
   const { inObs } = createCollectionsInObs(() => collection);
@@ -18,8 +18,8 @@ function startAtHome() {
   const applyScene = vi.fn(async () => undefined);
   const { build, onOpened } = createBuilder({
     handle: { applyScene, itemIds: () => new Map(), ws: { collection: () => collection } },
-    obs: { requestScenes: async () => ({ scenes: [{ name: 'VeskStream-1' }] }) },
-    service: { withEdits: () => scene, readSince: () => [row] },
+    obs: { requestScenes: async () => ({ scenes: names.map((name) => ({ name })) }) },
+    service: { withEdits: (told: typeof row) => told.scene, readSince: () => [row] },
     inObs,
     inTurn,
     takeInEdits: async () => true,
@@ -56,6 +56,17 @@ test("a scene that a page saves leaves its copy in the streamer's own collection
   expect(applyScene).not.toHaveBeenCalled();
   await open(true);
   expect(applyScene).toHaveBeenCalledOnce();
+});
+
+test.each([
+  ['stays as it is in OBS', ['VeskStream-1'], false],
+  ['is built anew if OBS has lost it', [], true],
+])('a scene with a group %s', async (_what, names, fromModel) => {
+  const { applyScene, build, inObs } = startAtHome(names);
+  const withGroup: Scene = { ...scene, liveManaged: true, obsRaw: [{ sourceName: 'Group' }] };
+  inObs().recordBuild(1, withGroup, new Map([['Group', 1]]));
+  await build({ ...row, scene: withGroup });
+  expect(applyScene).toHaveBeenCalledWith(1, withGroup, expect.objectContaining({ fromModel }));
 });
 
 test('what the streamer has deleted in OBS is gone again when they return to its window, except for the scene on air', async () => {

@@ -100,9 +100,9 @@ export function createBuilder(world: BuilderWorld) {
     return scenes.some(({ name }) => parseManagedSceneId(name) === String(sceneId));
   };
 
-  /** True if the scene can be edited only in OBS, or if OBS has it and the app doesn't know its content there. */
-  const mustStay = (sceneId: number, scene: Scene) =>
-    inObs().shown(sceneId) ? inObs().isEditedOnlyInObs(sceneId, scene) : isInObs(sceneId);
+  /** True if OBS has the scene, and it can be edited only there. */
+  const mustStay = async (sceneId: number, scene: Scene) =>
+    inObs().isEditedOnlyInObs(sceneId, scene) && (await isInObs(sceneId));
 
   /** Resolves to false if the scene in OBS doesn't contain the overlay, or contains it only in a group. */
   const toggle = async ({ sceneId, sourceId, visible }: Overlay): Promise<boolean> => {
