@@ -187,6 +187,7 @@ export function contentInObs(world: EditsWorld): Events {
       const deleted = SCENES.filter((id) => !edited.obs.scenes.has(obsName(id)));
       for (const key of deleted.map((id) => `${id} tag-cam deviceId`))
         if (watch.wishes.get(key)) watch.wishes.allow(key, video_device_id);
+      watch.webcams.forgetUnnoted();
       set(edited, { video_device_id });
       return watch.webcams.note(edited.obs.inputs.get(edited.item.input));
     }, isCamera),

@@ -283,7 +283,7 @@ export class EditsWatch {
     if (isAway || (hasDied && this.#isJustBack)) this.#loseSight(this.#leftAt);
     if (hasDied) this.#loseSight(Date.now());
     if (hasDied) this.copies.obsHasDied();
-    if (hasDied) this.webcams.obsHasDied();
+    if (hasDied) this.webcams.forgetUnnoted();
     // If OBS crashes right after the streamer has hidden a group, the app doesn't know that the group was hidden.
     for (const [group, at] of this.#hiddenGroups) {
       if (hasDied && at > Date.now() - HEARD_MS) this.#hiddenGroups.delete(group);
