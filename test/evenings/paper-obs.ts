@@ -289,6 +289,10 @@ export class PaperObs {
     const transform = { ...NEW_TRANSFORM, positionX, positionY };
     const group = { id: ++scene.latestId, input: name, isEnabled: true, transform };
     scene.items = scene.items.map((each) => (each === item ? group : each));
+    // OBS undoes the latest change first, so while the group is there, no undo reaches what the app did before.
+    this.#addedByApp.set(scene, new Set());
+    this.#removedByApp.delete(scene);
+    for (const each of [...scene.items, item]) this.#toggledByApp.delete(each);
     item.transform = { ...item.transform, positionX: 0, positionY: 0 };
     this.#open.groups.set(name, { latestId: item.id, items: [item] });
     this.#tell('SceneCreated', { sceneName: name, isGroup: true });
