@@ -74,7 +74,10 @@ export function createFollowedScenes(handle: ReadyHandle, world: FollowedScenesW
   const showScene = (sceneId: number) => activateScene(sceneId, () => show(sceneId));
 
   const showAgain = (overlay: Overlay) => void builder.catchUpOverlay(overlay);
-  const onOpened = () => builder.onOpened();
+  const onOpened = () => {
+    builder.onOpened();
+    follower.onOpened();
+  };
   const onBack = (sceneId: number) => builder.onBack(sceneId);
   const writeBack = createWriteBack({ ...world, handle, obs, inObs, inTurn, showAgain, onOpened, onBack });
   const { takeInEdits } = writeBack;

@@ -106,7 +106,7 @@ export function createFollower(world: FollowWorld) {
     }
   };
 
-  const followOverlays = async ({ rows }: SceneList) => {
+  const followOverlays = async (rows: readonly SceneRow[]) => {
     for (const row of rows) {
       // The streamer may show or hide overlays during this loop, so each is checked again just before its change.
       for (const { sourceId } of astray(row)) {
@@ -159,7 +159,7 @@ export function createFollower(world: FollowWorld) {
     );
     // OBS may have lacked the active scene until now. A scene chosen in the meantime stays.
     if (!isShown && chosenScene() === chosenBefore) await followActiveScene(list);
-    await followOverlays(list);
+    await followOverlays(list.rows);
     await world.turnCopies();
     defaultSceneBySource = shared.defaultSceneBySource ?? {};
     // Usually the switcher has already told which source is on air. The status makes up for news that got lost.
@@ -208,6 +208,8 @@ export function createFollower(world: FollowWorld) {
       }
       isLooking = false;
     },
+    /** Otherwise viewers would see until the next status what was hidden while another scene collection was open. */
+    onOpened: () => void followOverlays(service.readSince(-Infinity)),
     flipStudioSceneForActiveSlot,
     /** To be called after a rebuild of the scene, because OBS may now show or hide the overlays that it has refused. */
     forgetRefused(sceneId: number): void {
