@@ -54,13 +54,16 @@ test('a streamer hears once of each platform that gets nothing, and of nothing e
 });
 
 test.each([
-  { what: 'is gone', delaySec: 0, phase: 'off', news: /Your picture is gone: .* press Stop\.$/ },
-  { what: 'will soon be gone', delaySec: 25, phase: 'live', news: /only a card in 0:1\d\.$/ },
-])('when OBS crashes, the streamer hears that the picture $what', async ({ delaySec, phase, news }) => {
+  { happens: 'crashes', signal: 'SIGKILL', delaySec: 0, news: /Your picture is gone: .* press Stop\.$/ },
+  { happens: 'hangs', signal: 'SIGSTOP', delaySec: 0, news: /Your picture is gone: .* press Stop\.$/ },
+  { happens: 'crashes behind a delay', signal: 'SIGKILL', delaySec: 25, news: /only a card in 0:1\d\.$/ },
+] as const)('when OBS $happens, the streamer hears that the picture is gone', async ({ signal, delaySec, news }) => {
   await app.ask(`zorv.delay.set(${delaySec})`);
   const obs = startObs({});
+  onTestFinished(() => void obs.process.kill('SIGCONT'));
   await eventually(() => sinks.every(({ isReceiving }) => isReceiving));
+  const phase = delaySec > 0 ? 'live' : 'off';
   await eventually(async () => expect(await app.ask('zorv.delay.state()')).toMatchObject({ phase }));
-  obs.process.kill('SIGKILL');
+  obs.process.kill(signal);
   await eventually(async () => expect(await notices()).toEqual([expect.stringMatching(news)]));
 });

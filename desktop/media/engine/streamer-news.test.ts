@@ -39,6 +39,7 @@ test.each<[situation: string, facts: Partial<Situation>, ...told: RegExp[]]>([
   ['the cloud studio has gone during the broadcast', { served: [], trouble: 'not ready' }, /not ready/],
   ['viewers see the card, because OBS has crashed', { cardInSec: 0 }, /^Your picture is gone: .* see only a card\.$/],
   ['OBS has crashed behind a delay', { cardInSec: 65 }, /^Your picture is gone: .* will see only a card in 1:05\.$/],
+  ['viewers see the last picture of an OBS that hangs', { isObsLost: true }, /^Your picture is gone: .* press Stop\.$/],
   ['viewers see the card after "Stop Streaming"', { phase: 'ended in OBS', cardInSec: 0 }],
   [
     'the drive is too full for the delay',

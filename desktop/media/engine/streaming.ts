@@ -136,10 +136,15 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
     return { ok: true };
   }
 
-  #publishBegan(id: string, path: string): void {
+  /** Where the streamer's OBS sends its stream. */
+  get #obsPath(): string {
     const { rtmpAppPath, rtmpStreamKey } = this.world.config;
+    return `/${rtmpAppPath}/${rtmpStreamKey}`;
+  }
+
+  #publishBegan(id: string, path: string): void {
     const publish = this.getSession(id);
-    if (publish && path === `/${rtmpAppPath}/${rtmpStreamKey}`) {
+    if (publish && path === this.#obsPath) {
       this.#obsCodec.publishBegan(publish);
       watchForSpeedTest(publish, () => {
         console.log('[streaming] OBS only tests the speed of the connection: nothing goes on air');
@@ -401,7 +406,7 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
     return {
       phase,
       hiddenObs: isObsUnreadable && isObsExpected ? 'other codec' : hiddenObs,
-      isObsLost: permit.streamerObs === 'publishing' && !permit.isObsSending,
+      isObsLost: this.mode() === null && permit.streamerObs === 'publishing' && !this.isArriving(this.#obsPath),
       endedBecause,
       trouble: (phase === 'due' ? this.#ingestTrouble : null) ?? fanOut.trouble,
       served: fanOut.records.filter(({ isStopped }) => !isStopped),
