@@ -36,6 +36,9 @@ export function upheavalsInObs(world: EditsWorld): Events {
     return stage.obs()?.ask(request, { sceneCollectionName });
   };
 
+  /** The streamer needs a moment to type a name, in which the app hears of the last edit. */
+  const hasJustEdited = () => watch.isJustUndone || wishes.keys.some((key) => wishes.isWithin(key, HEARD_MS));
+
   /** A scene collection that the streamer has created, not the app. */
   const foreign = (name: string) => {
     const items = [{ id: 1, name: 'Display', visible: true }];
@@ -144,8 +147,7 @@ export function upheavalsInObs(world: EditsWorld): Events {
       return undefined;
     }),
     'a scene gets a name in OBS': inScene((obs, id) => {
-      // The streamer needs a moment to type the name.
-      if (wishes.keys.some((key) => wishes.isWithin(key, HEARD_MS))) return false;
+      if (hasJustEdited()) return false;
       // If the scene changes on a page at this very moment, the app can't read the latest edits before.
       wishes.loseSight(`${id} `);
       return obs.renameScene(obsName(id), `Scene ${newNumber()}`);
@@ -167,6 +169,7 @@ export function upheavalsInObs(world: EditsWorld): Events {
       return obs.ask('SetSceneItemEnabled', { ...ref, sceneItemEnabled: !item.isEnabled });
     },
     'the scene collection is duplicated in OBS': inScene((obs) => {
+      if (hasJustEdited()) return false;
       const name = `Copy ${newNumber()}`;
       watch.collections.add(name);
       undos.length = 0;
