@@ -56,7 +56,7 @@ export function upheavalsInObs(world: EditsWorld): Events {
       const wasThere = wishes.get(`${id} ${tag} there`)?.value !== false;
       const wasVisible = item.isEnabled;
       if (tag === 'tag-cam') watch.doubtUnheard('deviceId');
-      const undo = obs.remove(sceneName, item);
+      const undo = obs.remove(sceneName, item, random.chance(0.5));
       watch.sayCopies(id, tag);
       if (itemsOf(obs, id, tag).length > 0) watch.copyIsDeleted(id, tag);
       undos.push(() => {
@@ -89,7 +89,7 @@ export function upheavalsInObs(world: EditsWorld): Events {
       watch.undoneAt = Date.now();
       watch.doubtUnheard('visible');
       const before = obs.itemsOf(obsName(id)).map((item) => ({ item, tag: tagOf(obs.inputs.get(item.input)) }));
-      obs.restore(obsName(id));
+      obs.restore(obsName(id), random.chance(0.5));
       // The app adds again what is lost, but without the settings that only OBS had.
       const isLost = ({ item }: (typeof before)[0]) => !obs.itemsOf(obsName(id)).includes(item);
       for (const { tag } of before.filter(isLost)) watch.forgetSettings(id, tag);

@@ -21,7 +21,10 @@ test('a webcam that the phone has replaced does not come back with an undo, even
   expect(toRepeat).toEqual([['RemoveSceneItem', { sceneItemId: 1 }]]);
 });
 
-test('what a page has added is lost after an undo of an earlier change, but not if the streamer deletes it', () => {
+test.each([
+  ['older versions of OBS tell new ids of the restored items', 4],
+  ['OBS 32 tells their old ids', 1],
+])('an undo neither shows what was hidden since nor loses what a page has added since (%s)', (_version, toldId) => {
   const guard = createUndoGuard();
   const before = shownWith(
     new Map([
@@ -36,8 +39,12 @@ test('what a page has added is lost after an undo of an earlier change, but not 
   };
   tell('SceneItemRemoved', 2, 3);
   expect(guard.whatIsLost(sceneName, before, now)).toEqual([]);
-  // To restore the scene, OBS removes all items and creates the older ones, which get their old ids a moment later.
+  // To restore the scene, OBS removes all items and creates the older ones.
   tell('SceneItemRemoved', 1, 2, 3);
-  tell('SceneItemCreated', 4);
+  tell('SceneItemCreated', toldId);
   expect(guard.whatIsLost(sceneName, before, now)).toEqual([3]);
+  const hidden = shownWith(before.items, [{ ...phone, id: 'game', visible: false }]);
+  const restored = shownWith(before.items, [{ ...phone, id: 'game' }]);
+  const toRepeat = [['SetSceneItemEnabled', { sceneItemId: 1, sceneItemEnabled: false }]];
+  expect(guard.whatToRepeat(sceneName, hidden, restored)).toEqual(toRepeat);
 });

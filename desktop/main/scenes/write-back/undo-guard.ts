@@ -12,7 +12,8 @@ type Repeat = readonly [request: string, data: { readonly sceneItemId: number; r
 export function createUndoGuard() {
   /**
    * What OBS has last told of each item. When it restores a scene, it tells that all items are removed, and creates new
-   * ones, whose ids it changes to the old ids at once. So what only an undo has shown doesn't count as shown.
+   * ones with the old ids, which older versions of OBS tell as new ids. So what only an undo has shown doesn't count as
+   * shown.
    */
   const told = new Map<string, 'shown' | 'hidden' | 'removed'>();
   const keyOf = (sceneName: unknown, sceneItemId: unknown) => `${String(sceneName)} ${Number(sceneItemId)}`;
@@ -20,7 +21,7 @@ export function createUndoGuard() {
     noteEvent({ eventType, eventData }: ObsEvent): void {
       const { sceneName, sceneItemId, sceneItemEnabled } = eventData;
       const key = keyOf(sceneName, sceneItemId);
-      if (eventType === 'SceneItemCreated') told.set(key, 'shown');
+      if (eventType === 'SceneItemCreated') told.set(key, told.get(key) === 'removed' ? 'removed' : 'shown');
       else if (eventType === 'SceneItemRemoved') told.set(key, 'removed');
       else if (eventType === 'SceneItemEnableStateChanged')
         told.set(key, sceneItemEnabled === true ? 'shown' : 'hidden');
