@@ -103,8 +103,9 @@ class FollowedInputs {
   }
 
   #noteSaved(name: string | undefined): void {
-    for (const { collection } of readCollections(this.baseDir))
-      if (collection.name === name) this.#note(name, listOf(collection.sources).map(recordOf));
+    // OBS may have died before it could save a copy under its own name. The file that was saved last comes first.
+    const saved = Array.from(readCollections(this.baseDir)).find(({ collection }) => collection.name === name);
+    if (saved) this.#note(name, listOf(saved.collection.sources).map(recordOf));
   }
 }
 
