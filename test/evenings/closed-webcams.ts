@@ -28,7 +28,7 @@ export class ClosedWebcams {
     this.#webcams.set(deviceOf(input), { isMuted, isBlurred: filters.includes(BLUR), at: Date.now() });
   }
 
-  /** To be called when OBS dies or gets another webcam: the app can then no longer read how the last one was set. */
+  /** To be called when a webcam goes from OBS: the app can then no longer read how it was set last. */
   forgetUnnoted(): void {
     for (const [device, { at }] of this.#webcams) if (at > Date.now() - NOTED_MS) this.#webcams.delete(device);
   }

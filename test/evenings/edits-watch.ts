@@ -168,6 +168,7 @@ export class EditsWatch {
     const obs = this.stage.obs();
     if (obs) this.#inputsOfDeleted.set(id, new Set(allItemsOf(obs, id).map(({ input }) => obs.inputs.get(input))));
     this.wishes.loseSight(`${id} `);
+    this.webcams.forgetUnnoted();
     this.sceneIsGone(id);
     // The streamer may just have chosen the deleted scene on the phone, but OBS can't show it now.
     this.wishes.forget('program');

@@ -55,7 +55,10 @@ export function upheavalsInObs(world: EditsWorld): Events {
       if (watch.isNearlyEmpty(id) || watch.isJustUndone) return false;
       const wasThere = wishes.get(`${id} ${tag} there`)?.value !== false;
       const wasVisible = item.isEnabled;
-      if (tag === 'tag-cam') watch.doubtUnheard('deviceId');
+      if (tag === 'tag-cam') {
+        watch.doubtUnheard('deviceId');
+        watch.webcams.forgetUnnoted();
+      }
       const undo = obs.remove(sceneName, item, random.chance(0.5));
       watch.sayCopies(id, tag);
       if (itemsOf(obs, id, tag).length > 0) watch.copyIsDeleted(id, tag);
