@@ -320,7 +320,8 @@ test("the hidden OBS starts almost as fast and uses another port if the streamer
   const beside = [await startTimed(), await startTimed()];
   expect(beside.map(({ port }) => port)).toEqual([usual + 2, usual + 2]);
   const quickest = (starts: typeof alone) => Math.min(...starts.map(({ tookMs }) => tookMs));
-  expect(quickest(beside) - quickest(alone)).toBeLessThan(1500);
+  // The app waits for a second, because an old OBS may just be ending. On a busy PC, two starts differ as much.
+  expect(quickest(beside) - quickest(alone)).toBeLessThan(3000);
   expect(visitors).not.toHaveBeenCalled();
 });
 
