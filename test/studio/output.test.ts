@@ -120,7 +120,7 @@ test('the app can list the devices of the running OBS, read its settings and mak
     { id: 'Second Camera:usb-2', label: 'Second Camera' },
   ]);
   expect(await listAudioInputs(ws)).toEqual([{ name: 's1-mic', kind: 'wasapi_input_capture' }]);
-  await eventually(async () => expect(await listInputNames(ws)).toEqual(['s1-mic', 'studio-cam']));
+  expect(await listInputNames(ws)).toEqual(['s1-mic', 'studio-cam']);
 
   // OBS reduces a width of 854 pixels to 852, which must not count as a changed setting.
   const targets = { streamTarget: streamTarget(publishUrl), videoTarget: { width: 854, height: 480, fps: 30 } };

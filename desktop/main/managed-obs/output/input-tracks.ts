@@ -6,6 +6,7 @@ import { filledText, listOf, recordOf } from '#shared/outside-data.ts';
 import type { ObsClient } from '../connection/obs-client.ts';
 import { call } from '../connection/requests.ts';
 import { isStudioCamera, STUDIO_CAMERA } from '../scene-build/cameras.ts';
+import { isInternalProbe } from '../scene-name.ts';
 
 type Obs = Pick<ObsClient, 'request'>;
 
@@ -13,7 +14,9 @@ type Obs = Pick<ObsClient, 'request'>;
 export async function listInputNames(obs: Obs): Promise<string[]> {
   try {
     const { inputs } = await call(obs, 'GetInputList');
-    return listOf(inputs).flatMap((input) => filledText(recordOf(input).inputName) ?? []);
+    const names = listOf(inputs).flatMap((input) => filledText(recordOf(input).inputName) ?? []);
+    // A busy OBS still lists an input that the app has added for a moment and removed again.
+    return names.filter((name) => !isInternalProbe(name));
   } catch (error) {
     console.warn(`[studio] T3 GetInputList failed (matrix pre-filter degraded): ${errorText(error)}`);
     return [];
