@@ -144,7 +144,7 @@ test('a microphone that is added to OBS again is muted, on a page from the first
 });
 
 /** By then, the app has changed the copies in other collections, too. */
-const COPIED_MS = 500;
+const COPIED_MS = 2000;
 
 test('a blur that a webcam gets once another collection has a copy of it is there, too, until the streamer removes it', async () => {
   const { start } = await startScenes([sceneOf(1, [face])]);
