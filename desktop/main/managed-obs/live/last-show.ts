@@ -178,8 +178,8 @@ export class LastShow {
   }
 
   /**
-   * Repeats what the streamer has pressed while OBS was starting, and stops music again. Called before viewers see OBS. `chosenAt` tells when
-   * the streamer last chose a scene of the service.
+   * Repeats what the streamer has pressed while OBS was starting, and stops music again. Called before viewers see OBS.
+   * `chosenAt` tells when the streamer last chose a scene of the service.
    */
   async catchUp(obs: Obs, chosenAt: () => number | undefined, options: TurnDownOptions): Promise<void> {
     await this.putAway.turnDown(obs, options);
