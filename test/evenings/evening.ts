@@ -57,7 +57,7 @@ async function play(random: Random, clock: PaperClock, tell: Tell): Promise<void
   const ofPlatforms = PLATFORMS.map(
     (host) =>
       new PlatformNotices(host, {
-        isSeen: () => watch.isSeenOn(host),
+        isServed: () => watch.isServedOn(host),
         isDue: () => watch.isDueOn(host),
         beganAt: () => {
           const { soFar } = streamer;

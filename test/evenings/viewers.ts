@@ -8,6 +8,8 @@ import { numberOf, type Encoder, type Encoders, type Picture } from './sources.t
 export class Viewers {
   /** The latest picture from one of the streamer's sources. Cards don't count. */
   latestLive: { readonly encoder: Encoder; readonly at: number } | undefined;
+  /** When they last saw any picture. */
+  servedAt = -Infinity;
 
   constructor(
     readonly name: string,
@@ -24,6 +26,7 @@ export class Viewers {
         const flaw = player.show(message, encoder);
         if (message.headerName !== undefined) return;
         onPicture(encoder, encoder.pictures[numberOf(message.payload)], flaw, accountOf(path));
+        this.servedAt = steadyNow();
         if (encoder.origin !== 'the card') this.latestLive = { encoder, at: steadyNow() };
       });
     });

@@ -115,10 +115,10 @@ export class Watch {
     return shown.some(({ server }) => server.linePace >= 1) || (shown.length > 0 ? undefined : false);
   }
 
-  /** The same for the viewers of one platform. */
-  isSeenOn(host: string): boolean | undefined {
+  /** Whether the viewers of one platform see the broadcast, if only its card. Undefined if nobody can tell. */
+  isServedOn(host: string): boolean | undefined {
     if (this.stage.serverOf(host).linePace < 1 || this.#relays.some(isShownNow)) return undefined;
-    return this.#platforms.some((viewers) => viewers.name === host && isShownNow(viewers));
+    return this.#platforms.some((viewers) => viewers.name === host && steadyNow() - viewers.servedAt <= 2 * FRAME_MS);
   }
 
   /** Whether this PC should send to the platform, because it sends to another one now. */

@@ -48,6 +48,11 @@ test.each<[what: string, evening: Evening, told: string[]]>([
     { 0: 'wrong key', 35: 'the media process crashes', 70: '', 80: 'wrong key' },
     ['30: wrong key'],
   ],
+  [
+    'once of a platform that takes a wrong key for some seconds, while no other platform takes anything',
+    { 0: 'wrong key', 31: 'no internet', 40: '', 48: 'no internet', 56: '', 64: 'wrong key' },
+    ['30: wrong key', '49: no internet'],
+  ],
   ['once of an upload that is slightly too slow', { 0: 'late', 20: '', 80: 'late' }, ['10: late']],
   [
     'again after the next Go Live',
@@ -61,9 +66,10 @@ test.each<[what: string, evening: Evening, told: string[]]>([
   while (second < 120) {
     const now = evening[second];
     if (now !== undefined) {
-      const destinations = [{ status: DARK.includes(now) ? 'errored' : 'active' }];
-      const _shadow = { phase: now === 'over' ? 'ending' : 'on air', news: NEWS[now] ? [NEWS[now]] : [] };
-      hear({ destinations, _shadow } as unknown as StatusEvent);
+      const phase = now === 'over' ? 'ending' : 'on air';
+      hear({
+        _shadow: { phase, isTaken: !DARK.includes(now), news: NEWS[now] ? [NEWS[now]] : [] },
+      } as unknown as StatusEvent);
     }
     second += 1;
     look();

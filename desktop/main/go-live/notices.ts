@@ -10,7 +10,7 @@ const OVER_SEC = 12;
 interface Trouble {
   /** How long it has lasted without being told. */
   untoldSec: number;
-  /** How long viewers have seen the broadcast without it. */
+  /** How long viewers have seen the broadcast without it, and without a break. */
   goneSec: number;
   readonly toldCauses: Set<string>;
 }
@@ -33,11 +33,12 @@ export function createNotices(tellStreamer: TellStreamer) {
   /** Called once a second. */
   const look = () => {
     if (!latest) return;
-    const { news, phase } = latest._shadow;
+    const { news, phase, isTaken } = latest._shadow;
     // While no platform takes the broadcast, nobody can tell whether an earlier trouble is over.
-    const canBeOver = !isWanted(phase) || latest.destinations.some(({ status }) => status === 'active');
+    const canBeOver = !isWanted(phase) || (phase === 'on air' && isTaken);
     for (const [title, trouble] of troubles) {
-      if (canBeOver && ++trouble.goneSec > OVER_SEC) troubles.delete(title);
+      trouble.goneSec = canBeOver ? trouble.goneSec + 1 : Math.min(trouble.goneSec, 0);
+      if (trouble.goneSec > OVER_SEC) troubles.delete(title);
     }
     for (const { title, text, detail, afterSec, isOnce } of news) {
       const trouble = troubles.get(title) ?? { untoldSec: 0, goneSec: 0, toldCauses: new Set() };

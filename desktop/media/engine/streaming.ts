@@ -390,6 +390,7 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
         endedBecause: situation.endedBecause,
         isGoLiveForObs,
         obsStream: permit.obsStream,
+        isTaken: situation.served.some(isTaken),
         news,
       },
     };

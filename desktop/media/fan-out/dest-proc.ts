@@ -9,7 +9,7 @@ import { multicastSourceUrl } from '#shared/streaming/multitrack-source.ts';
 import { LATE_THERE } from '../engine/streamer-news.ts';
 import { forLiveCopy } from '../live-copy.ts';
 import { looksLikeFfmpegError, readFfmpegLine, type FfmpegProgress } from './ffmpeg-progress.ts';
-import type { Reception } from './reception.ts';
+import { isTaken, type Reception } from './reception.ts';
 import { retryDelayMs } from './retry-delay.ts';
 import { outgoingUrl, planSending, type ProgramSource } from './send-plan.ts';
 import { SendWatch, STUCK_AFTER_MS } from './send-watch.ts';
@@ -80,10 +80,10 @@ export class DestProc extends EventEmitter<{ start: []; exit: [DestExit] }> {
   }
 
   get reception(): Reception {
+    if (this.isStandingStill) return 'refused';
     const isProven = (this.#watch?.sendingMs ?? 0) > this.#provenAfterMs;
-    if (!isProven || this.isStandingStill) return 'refused';
-    if (this.status !== 'active') return 'due';
-    return this.#isLate ? 'late' : 'in time';
+    if (this.status === 'active' && isProven) return this.#isLate ? 'late' : 'in time';
+    return this.#provenAfterMs < 0 ? 'due' : 'refused';
   }
 
   get #isLate(): boolean {
@@ -260,12 +260,13 @@ export class DestProc extends EventEmitter<{ start: []; exit: [DestExit] }> {
 
   #endWatch(hasFailed: boolean): void {
     const { sendingMs = 0, isSteady = false } = this.#watch ?? {};
+    const wasTaken = isTaken(this);
     this.#watch?.end();
     this.#watch = undefined;
     if (isSteady) this.#retryCount = 0;
     // Some platforms take a wrong key for some seconds, at each try again.
     if (hasFailed) this.#provenAfterMs = isSteady ? 0 : Math.min(sendingMs, LONGEST_PROOF_MS);
-    else if (sendingMs > this.#provenAfterMs) this.#provenAfterMs = -1;
+    else if (wasTaken) this.#provenAfterMs = -1;
   }
 
   #endUplink(): void {
