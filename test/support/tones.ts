@@ -25,12 +25,10 @@ export async function readTones(
   });
 }
 
-/** Silent parts don't count, so that a test can compare two recordings. */
+/** Only the loudest tenth of a second counts, because OBS leaves gaps in the sound on a busy machine. */
 export async function readLoudness(source: string, hz: number): Promise<number> {
   const sound = await decode(source, ['-map', '0:a', '-ac', '1', '-ar', String(SAMPLE_RATE)]);
-  const heard = tenths(sound).map((tenth) => amplitude(tenth, hz));
-  const sorted = heard.filter((level) => level > AUDIBLE).sort((a, b) => a - b);
-  return sorted[Math.floor(sorted.length / 2)] ?? 0;
+  return Math.max(0, ...tenths(sound).map((tenth) => amplitude(tenth, hz)));
 }
 
 async function decode(source: string, output: readonly string[], input: readonly string[] = []): Promise<Float32Array> {

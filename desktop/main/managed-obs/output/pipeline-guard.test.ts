@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { ObsData } from '../connection/obs-client.ts';
 import { createPipelineGuard } from './pipeline-guard.ts';
 import { restartStreamOutput } from './stream.ts';
@@ -11,9 +11,9 @@ const elsewhere = { server: 'rtmp://elsewhere.example/live', key: 'secret' };
 
 /**
  * A stand-in for OBS that refuses to change its settings while it streams, or always if `isStubborn`. If `isSilent`, it
- * doesn't tell where it streams to.
+ * doesn't tell where it streams to. Its stream ends only `stopMs` milliseconds after the order.
  */
-function setUp({ isStubborn = false, isSilent = false } = {}) {
+function setUp({ isStubborn = false, isSilent = false, stopMs = 0 } = {}) {
   const obs = { isStreaming: true, isStubborn, stream: elsewhere as ObsData, delay: 'false', fps: 30, starts: 0 };
   const request = async (type: string, data: ObsData = {}): Promise<ObsData> => {
     if (type === 'GetVideoSettings') return { outputWidth: 852, outputHeight: 480, fpsNumerator: obs.fps };
@@ -22,8 +22,9 @@ function setUp({ isStubborn = false, isSilent = false } = {}) {
     if (type === 'GetVirtualCamStatus') return { outputActive: false };
     if (type === 'GetProfileParameter') return { parameterValue: obs.delay };
     if (type === 'SetProfileParameter') return { delay: (obs.delay = String(data.parameterValue)) };
-    if (type === 'StopStream') obs.isStreaming = false;
-    else if (type === 'StartStream') obs.isStreaming = Boolean((obs.starts += 1));
+    if (type === 'StopStream' && stopMs > 0) setTimeout(() => (obs.isStreaming = false), stopMs);
+    else if (type === 'StopStream') obs.isStreaming = false;
+    else if (type === 'StartStream' && !obs.isStreaming) obs.isStreaming = Boolean((obs.starts += 1));
     else if (obs.isStreaming || obs.isStubborn) throw new Error(`${type} refused`);
     else if (type === 'SetStreamServiceSettings') obs.stream = data.streamServiceSettings as ObsData;
     return {};
@@ -65,6 +66,16 @@ test('a stream that has just been restarted is not restarted again', async () =>
   const { obs, client, look } = setUp();
   await Promise.all([look(), restartStreamOutput(client)]);
   expect(obs).toMatchObject({ isStreaming: true, starts: 1, stream: streamTarget });
+});
+
+test('the stream of a busy OBS, which takes long to end it, starts again', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { obs, client } = setUp({ stopMs: 9000 });
+  const restarted = restartStreamOutput(client);
+  await vi.advanceTimersByTimeAsync(10_000);
+  await restarted;
+  expect(obs).toMatchObject({ isStreaming: true, starts: 1 });
 });
 
 test('an OBS that doesn’t say where it streams to goes on streaming', async () => {
