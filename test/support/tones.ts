@@ -25,10 +25,11 @@ export async function readTones(
   });
 }
 
-/** Only the loudest tenth of a second counts, because OBS leaves gaps in the sound on a busy machine. */
+/** 0 if the tone can't be heard. The loudest tenth of a second counts, because OBS leaves gaps on a busy machine. */
 export async function readLoudness(source: string, hz: number): Promise<number> {
   const sound = await decode(source, ['-map', '0:a', '-ac', '1', '-ar', String(SAMPLE_RATE)]);
-  return Math.max(0, ...tenths(sound).map((tenth) => amplitude(tenth, hz)));
+  const loudest = Math.max(0, ...tenths(sound).map((tenth) => amplitude(tenth, hz)));
+  return loudest > AUDIBLE ? loudest : 0;
 }
 
 async function decode(source: string, output: readonly string[], input: readonly string[] = []): Promise<Float32Array> {
