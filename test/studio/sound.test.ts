@@ -29,7 +29,7 @@ const routing = (tracks: Readonly<Record<string, number>>, recTracksMask: number
   applies: true,
 });
 
-// A busy OBS may say that it sends its audio tracks again, but send nothing. The platforms then get the full mix.
+// A very busy OBS may fail to send its audio tracks again, even at its second start. The platforms then get the full mix.
 test(
   'each platform can get a mix of the sound of its own, and a changed mix is used from the next Go Live on',
   { retry: 2 },

@@ -9,8 +9,8 @@ type Obs = Pick<ObsClient, 'request' | 'gone'>;
 
 const STARTS = 2;
 const START_LIMIT_MS = 2000;
-/** Just after OBS has begun to send its audio tracks, it may find their first times invalid, and stop. */
-const DROPPED_WITHIN_MS = 400;
+/** A busy OBS may begin to send with a picture that is left from the last time, and then find the next one invalid. */
+const DROPPED_WITHIN_MS = 2000;
 /** OBS completes the file on the disk first, which takes longer for a long recording. */
 const STOP_LIMIT_MS = 5000;
 const LOOK_EVERY_MS = 100;
