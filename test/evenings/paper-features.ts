@@ -11,7 +11,6 @@ import type { StreamerAccessWorld } from '../../desktop/main/managed-obs/streame
 import type * as studio from '../../desktop/main/studio/index.ts';
 import type * as windows from '../../desktop/main/windows/index.ts';
 import { thisEvening } from './paper-launch.ts';
-import { END_PROBE, RELAY_STATUS } from './paper-service.ts';
 
 const { leftOut, nothing } = vi.hoisted(() => {
   const nothing = () => undefined;
@@ -87,18 +86,5 @@ vi.mock('../../desktop/main/studio/index.ts', async (original) => {
   return {
     ...real,
     createStudio: (world: studio.StudioWorld) => (thisEvening.studio ? real.createStudio(world) : foundStudio(world)),
-  };
-});
-
-/** Marks the requests with which the app only looks for an "End for everyone". */
-vi.mock('../../desktop/main/go-live/index.ts', async (original) => {
-  const real = await original<typeof goLive>();
-  return {
-    ...real,
-    createGoLive: ({ apiFetch, ...world }: goLive.GoLiveWorld) =>
-      real.createGoLive({
-        ...world,
-        apiFetch: (path, options) => apiFetch(path === RELAY_STATUS ? END_PROBE : path, options),
-      }),
   };
 });

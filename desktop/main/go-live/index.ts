@@ -244,7 +244,7 @@ export function createGoLive(world: GoLiveWorld) {
     return true;
   };
 
-  const forceEnd = createForceEnd(apiFetch, (pressed) => {
+  const forceEnd = createForceEnd(world.refreshCloudRelayConfig, (pressed) => {
     if (hearStop(pressed)) endForEveryone();
     else if (isLastBroadcasting()) endBroadcast();
   });
