@@ -32,16 +32,23 @@ export function currentName(chosen: string, liveNames: readonly string[]): strin
   return live;
 }
 
-/** If the streamer has chosen tracks for the usual camera only, they also count for the cameras of other scenes. */
+/** What the streamer has chosen for the sound of one scene counts for the same sound of other scenes, too. */
 export function resolveInputTracks(
   inputTracks: readonly TrackAssignment[],
   liveNames: readonly string[],
 ): TrackAssignment[] {
   const chosen = inputTracks.map((entry) => ({ ...entry, name: currentName(entry.name, liveNames) }));
-  const usual = chosen.find(({ name }) => name === STUDIO_CAMERA);
-  const isOpen = (name: string) => isStudioCamera(name) && !chosen.some((entry) => entry.name === name);
-  return [...chosen, ...(usual ? liveNames.filter(isOpen).map((name) => ({ ...usual, name })) : [])];
+  const open = liveNames.filter((name) => !chosen.some((entry) => entry.name === name));
+  const alike = open.flatMap((name) => {
+    const entry = chosen.find((other) => isSameSound(other.name, name));
+    return entry ? { ...entry, name } : [];
+  });
+  return [...chosen, ...alike];
 }
+
+/** Each scene has inputs of its own: "s1-mic" and "s2-mic" are the same microphone. The usual camera stands for all. */
+export const isSameSound = (chosen: string, other: string): boolean =>
+  chosen === STUDIO_CAMERA ? isStudioCamera(other) : coreOf(chosen) !== '' && coreOf(chosen) === coreOf(other);
 
 const coreOf = (name: string) =>
   name

@@ -18,8 +18,8 @@ beforeEach(() => {
 });
 
 test.each([
-  ['Mic', ['s4-mic', 's9-MIC'], ['s4-mic']],
-  ['Mic', ['s4-mic', 'Mic'], ['Mic']],
+  ['Mic', ['s4-mic', 's9-MIC', 's9-mic-2'], ['s4-mic', 's9-MIC']],
+  ['Mic', ['s4-mic', 'Mic'], ['Mic', 's4-mic']],
   ['Application audio', ['s13-application-audio'], ['s13-application-audio']],
   ['s7-Game', ['s7-Music'], ['s7-Game']],
   ['♪', ['♫'], ['♪']],
@@ -54,15 +54,15 @@ test('when the streamer has chosen nothing about sound, OBS gets no request', as
   expect(request).not.toHaveBeenCalled();
 });
 
-test('music is kept out of the recording also when its input was renamed, and the stream still has it', async () => {
+test('the music of all scenes is kept out of the recording, also when its input was renamed, and the stream still has it', async () => {
   const routed: Record<string, unknown> = {};
   const request = async (_type: string, { inputName, inputAudioTracks }: Readonly<Record<string, unknown>> = {}) => {
     if (inputAudioTracks) routed[String(inputName)] = inputAudioTracks;
-    return { inputs: [{ inputName: 's1-mic' }, { inputName: 's1-spotify' }] };
+    return { inputs: [{ inputName: 's1-mic' }, { inputName: 's1-spotify' }, { inputName: 's2-spotify' }] };
   };
   const sound = new StudioSound({ request, gone: new AbortController().signal }, undefined);
   await sound.applyRecordingSplit({ enabled: true, musicSource: 'Spotify' }, undefined);
-  expect(routed).toEqual({ 's1-mic': tracks(0b10), 's1-spotify': tracks(0) });
+  expect(routed).toEqual({ 's1-mic': tracks(0b10), 's1-spotify': tracks(0), 's2-spotify': tracks(0) });
 });
 
 test('audio tracks that no destination wants any more are sent until the next Go Live, and then stopped', async () => {
