@@ -178,6 +178,18 @@ test('later requests for a studio join the launch, and a Go Live among them puts
   expect([obs.launches, shadow.isGoLiveOrdered]).toEqual([1, true]);
 });
 
+test('a Go Live that waits for the end of a studio is the next to start one', async () => {
+  const { keeper, obs, shared } = setUp();
+  shared.studioDesired = true;
+  void keeper.armStudio();
+  await pass(LAUNCH_MS);
+  void keeper.stopStudio('stopped');
+  keeper.look();
+  obs.fails = 'OBS websocket did not come up';
+  const answer = keeper.armStudio({ goLive: GO_LIVE });
+  expect(await Promise.race([answer, pass(1000 + LAUNCH_MS)])).toMatchObject({ error: obs.fails });
+});
+
 test('a Go Live that joins the launch is recorded, but not if it is stopped before the launch has ended', async () => {
   const { keeper, obs, shadow } = setUp();
   void keeper.armStudio();

@@ -213,7 +213,8 @@ export function createKeeper(world: KeeperWorld): Keeper {
       // Nobody needs the studio now, so earlier failures of OBS must not delay the next start.
       if (!running()) obs.forgetFailures();
     } else if (next.step === 'arm') {
-      if (!obs.isResting()) await during(new Launch(), armUnasked);
+      // A Go Live that waits for its turn starts the studio itself.
+      if (!isStarting() && !obs.isResting()) await during(new Launch(), armUnasked);
     } else if (next.step === 'stop') {
       await obs.endForGood(next.reason);
     } else {
