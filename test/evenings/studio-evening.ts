@@ -35,7 +35,8 @@ const createEvening =
     const putAway = new PutAway(random, stage);
     const notices = new Notices(stage.pc, judge.soFar, {
       isSeen: () => stage.isSeen,
-      isPictureHere: () => judge.app !== undefined && !judge.soFar.isObsAwaited && !judge.isPhoneUnread,
+      // A new media process begins with an empty stream delay.
+      isPictureHere: () => stage.pc.media !== undefined && !judge.soFar.isObsAwaited && !judge.isPhoneUnread,
       delayMs: () => judge.lateMs,
     });
     const signIns = new SignIns(stage, {
