@@ -44,7 +44,8 @@ interface Asked {
   readonly mood: ServiceMood;
   readonly account: PaperAccount;
   readonly signIns: number;
-  readonly isSignInHeard: boolean;
+  /** Whether the app knew that somebody else than this PC's owner was signed in. */
+  readonly isForOthers: boolean;
 }
 
 export class PaperService {
@@ -73,10 +74,10 @@ export class PaperService {
   /** Until the app has noticed the latest sign-in, it may still send changes that were meant for another account. */
   isSignInHeard = true;
   /**
-   * Called for each change that reaches the service, with the account that is signed in. Isn't called while the app
-   * hasn't noticed a new sign-in yet.
+   * Called for each change that the app makes for an account that doesn't own this PC. Isn't called while the app hasn't
+   * noticed a new sign-in yet.
    */
-  onWrite: (account: AccountName, path: string, body: unknown) => void = () => {};
+  onWriteForOthers: (account: AccountName, path: string, body: unknown) => void = () => {};
   readonly #random: Random;
 
   constructor(seed = 1) {
@@ -146,12 +147,12 @@ export class PaperService {
     const mood = this.#mood;
     const account = this.accounts[this.signedIn];
     const signIns = this.#signIns;
-    const { isSignInHeard } = this;
+    const isForOthers = this.isSignInHeard && !this.isOwnerSignedIn;
     const question = url.endsWith(ACCOUNT) ? ++this.#accountQuestions : undefined;
     const isUneven = mood === 'uneven';
     const anyWhile = () => this.#random.int(0, LONGEST_WAY_MS);
     await sleep(ANSWERS_AFTER_MS[mood] ?? anyWhile());
-    const answer = await this.#answer({ mood, account, signIns, isSignInHeard }, url, sent);
+    const answer = await this.#answer({ mood, account, signIns, isForOthers }, url, sent);
     if (isUneven) await sleep(anyWhile());
     const isAccount = question === this.#accountQuestions && answer.body === JSON.stringify(account.state.account);
     if (isAccount && signIns === this.#signIns) {
@@ -161,7 +162,7 @@ export class PaperService {
     return answer;
   };
 
-  async #answer({ mood, account, signIns, isSignInHeard }: Asked, url: string, sent: WebRequest): Promise<WebResponse> {
+  async #answer({ mood, account, signIns, isForOthers }: Asked, url: string, sent: WebRequest): Promise<WebResponse> {
     const { method, headers, body } = sent;
     if (mood === 'silent') throw new Error('nothing has arrived for too long');
     if (mood === 'failing') return { status: 503, body: '' };
@@ -179,7 +180,7 @@ export class PaperService {
     if (mood === 'closed for a moment' && isRead) return { status: 200, body: PAGE };
     const { pathname: path, searchParams: query } = new URL(url);
     const request = { method, path, query, headers, body: body && (JSON.parse(body) as unknown), at: Date.now() };
-    if (!isRead && isSignInHeard) this.onWrite(account.name, path, request.body);
+    if (!isRead && isForOthers) this.onWriteForOthers(account.name, path, request.body);
     if (path === ACK) account.acknowledge(request.body);
     const known = this.#known(account);
     const { shared: _left, ...others } = known.status;

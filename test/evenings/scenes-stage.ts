@@ -47,9 +47,7 @@ export function createScenesStage({ isOnDisk }: ScenesStageOptions) {
   const service = new PaperService();
   /** The addresses to which the app has written although the owner wasn't signed in. The app must never do that. */
   const writtenForOthers: string[] = [];
-  service.onWrite = (name, path) => {
-    if (name !== service.owner) writtenForOthers.push(path);
-  };
+  service.onWriteForOthers = (_account, path) => void writtenForOthers.push(path);
   /** The requests that the service has yet to answer. `at`: when the app made the request. */
   const underWay = new Set<{ readonly at: number }>();
   const trouble: { mood: Mood; hasRefused: boolean } = { mood: 'answering', hasRefused: false };

@@ -58,8 +58,7 @@ export class SignIns {
     stage.service.onSignedOut = () => {
       if (!broadcast.hasBegun()) stage.service.account.forgetDestinations();
     };
-    stage.service.onWrite = (account, path, body) => {
-      if (account === stage.service.owner) return;
+    stage.service.onWriteForOthers = (account, path, body) => {
       const { studioLive, studioActive, activeSlot, liveSlots } = recordOf(body);
       const hasSources = [studioActive, activeSlot, ...listOf(liveSlots)].some(Boolean);
       const isTelling = !broadcast.isEnding() && (studioLive === true || (hasSources && broadcast.isOn()));

@@ -34,7 +34,7 @@ export function createNotices(tellStreamer: TellStreamer) {
   const look = () => {
     if (!latest) return;
     const { news, phase, isTaken } = latest._shadow;
-    // While no platform takes the broadcast, nobody can tell whether an earlier trouble is over.
+    // Until the platforms take the broadcast or refuse it, nobody can tell whether an earlier trouble is over.
     const canBeOver = !isWanted(phase) || (phase === 'on air' && isTaken);
     for (const [title, trouble] of troubles) {
       trouble.goneSec = canBeOver ? trouble.goneSec + 1 : Math.min(trouble.goneSec, 0);

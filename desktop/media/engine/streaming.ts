@@ -31,7 +31,7 @@ import type { CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
 import { isOnAir, isWanted } from '#shared/streaming/broadcast-phase.ts';
 import { DEFAULT_CANVAS_ID } from '#shared/streaming/codec-caps.ts';
 import { splitRtmpUrl } from '../fan-out/dest-args.ts';
-import { isTaken } from '../fan-out/reception.ts';
+import { isDue, isTaken } from '../fan-out/reception.ts';
 import type { ProgramSource } from '../fan-out/send-plan.ts';
 import { Broadcast } from './broadcast.ts';
 import { openIngest, type ListenerConfig } from './ingest.ts';
@@ -390,7 +390,7 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
         endedBecause: situation.endedBecause,
         isGoLiveForObs,
         obsStream: permit.obsStream,
-        isTaken: situation.served.some(isTaken),
+        isTaken: situation.served.some(isTaken) && !situation.served.some(isDue),
         news,
       },
     };
