@@ -8,7 +8,7 @@ const NEWS: Readonly<Record<string, StreamerNews>> = {
   'signed out': { ...UNSEEN, text: 'signed out' },
   'no internet': { ...UNSEEN, text: 'no internet' },
   'no picture': { title: 'No picture', text: 'no picture', detail: 'in 1:05', afterSec: 10 },
-  'wrong key': { title: 'Nobody sees you on Twitch', text: 'wrong key', afterSec: 30 },
+  'wrong key': { title: 'Nobody sees you on Twitch', text: 'wrong key', afterSec: 15 },
   late: { title: 'Late', text: 'late', afterSec: 10, isOnce: true },
 };
 /** Then no platform takes the broadcast. */
@@ -21,6 +21,7 @@ test.each<[what: string, evening: Evening, told: string[]]>([
   ['once, in time', { 0: 'no internet' }, ['10: no internet']],
   ['as soon of a trouble whose cause has changed', { 0: 'signing in', 5: 'signed out' }, ['10: signed out']],
   ['nothing of a hiccup', { 0: 'signed out', 8: '' }, []],
+  ['nothing of a second hiccup soon after the first', { 0: 'no picture', 9: '', 15: 'no picture', 18: '' }, []],
   ['also the next reason', { 0: 'signed out', 20: 'no internet' }, ['10: signed out', '30: no internet']],
   [
     'once of a reason that is replaced for a moment',
@@ -36,22 +37,22 @@ test.each<[what: string, evening: Evening, told: string[]]>([
   [
     'once of a platform that takes a wrong key for some seconds again and again',
     { 0: 'wrong key', 8: '', 16: 'wrong key', 28: '', 36: 'wrong key', 60: '', 70: 'wrong key' },
-    ['46: wrong key'],
+    ['47: wrong key'],
   ],
   [
     'once of a platform that refuses the key before and after an outage',
     { 0: 'wrong key', 35: 'no internet', 80: 'wrong key' },
-    ['30: wrong key', '45: no internet'],
+    ['15: wrong key', '45: no internet'],
   ],
   [
     'once of a platform that refuses the key before and after a crash of the media process',
     { 0: 'wrong key', 35: 'the media process crashes', 70: '', 80: 'wrong key' },
-    ['30: wrong key'],
+    ['15: wrong key'],
   ],
   [
     'once of a platform that takes a wrong key for some seconds, while no other platform takes anything',
     { 0: 'wrong key', 31: 'no internet', 40: '', 48: 'no internet', 56: '', 64: 'wrong key' },
-    ['30: wrong key', '49: no internet'],
+    ['15: wrong key'],
   ],
   ['once of an upload that is slightly too slow', { 0: 'late', 20: '', 80: 'late' }, ['10: late']],
   [

@@ -8,7 +8,7 @@ import type { TellStreamer } from '../app/tell-streamer.ts';
 const OVER_SEC = 12;
 
 interface Trouble {
-  /** How long it has lasted without being told. */
+  /** How long it has lasted without being told, less the time for which it was gone meanwhile. */
   untoldSec: number;
   /** How long viewers have seen the broadcast without it, and without a break. */
   goneSec: number;
@@ -36,8 +36,11 @@ export function createNotices(tellStreamer: TellStreamer) {
     const { news, phase, isTaken } = latest._shadow;
     // Until the platforms take the broadcast or refuse it, nobody can tell whether an earlier trouble is over.
     const canBeOver = !isWanted(phase) || (phase === 'on air' && isTaken);
+    const present = new Set(news.map(({ title }) => title));
     for (const [title, trouble] of troubles) {
+      if (present.has(title)) continue;
       trouble.goneSec = canBeOver ? trouble.goneSec + 1 : Math.min(trouble.goneSec, 0);
+      if (canBeOver) trouble.untoldSec = Math.max(0, trouble.untoldSec - 1);
       if (trouble.goneSec > OVER_SEC) troubles.delete(title);
     }
     for (const { title, text, detail, afterSec, isOnce } of news) {
