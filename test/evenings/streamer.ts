@@ -308,14 +308,15 @@ export class Streamer {
   }
 
   slept(ms: number): void {
-    // A short sleep right after a long sleep counts as a part of the long sleep.
+    // Right after a long sleep, the app may not have noticed that one yet, so another sleep counts as a part of it.
     const isStillWaking = steadyNow() - ms - this.#wokeFromLongSleepAt <= HANG_MS;
-    const isLong = ms > GRACE_SEC * 1000 || isStillWaking;
+    const isNight = ms > GRACE_SEC * 1000;
+    const isLong = isNight || isStillWaking;
     this.soFar.sleeps(ms, isLong ? steadyNow() + OFF_AIR_MS : Infinity);
     this.#followedAt += ms;
     this.delay.allowMoreTime();
+    if (isNight) this.#wokeFromLongSleepAt = steadyNow();
     if (!isLong) return;
-    this.#wokeFromLongSleepAt = steadyNow();
     this.soFar.happens(OVERNIGHT);
   }
 
