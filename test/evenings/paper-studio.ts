@@ -28,6 +28,8 @@ const PATIENCE_MS = 15_000;
 /** How long the process of OBS still runs after its remote control has gone. */
 const EXIT_MS = 5;
 const NOT_RUNNING = 501;
+/** OBS counts the frames that it misses while the PC sleeps. */
+const FPS = 30;
 /** The streamer has each broadcast recorded without the music. */
 const AUDIO_SPLIT = { enabled: true, musicSource: 'Music' };
 
@@ -50,7 +52,11 @@ export class PaperStudio {
   /** There must never be two, because both would use the same address. */
   readonly #running = new Set<PaperObsProgram>();
 
-  constructor(private readonly stream: Obs) {
+  /** `awakeNow` is a clock that stands still while the PC sleeps. */
+  constructor(
+    private readonly stream: Obs,
+    private readonly awakeNow = steadyNow,
+  ) {
     thisEvening.studio = this;
     stream.connectsAgain = false;
     stream.onLost = () => this.#latest?.tellStream('STOPPED');
@@ -113,7 +119,10 @@ export class PaperStudio {
 
   startProgram(): ObsProgram {
     this.#tries += 1;
+    const sleptMs = () => steadyNow() - this.awakeNow();
+    const sleptBefore = sleptMs();
     const obs = new PaperObsProgram(this.stream, this.habits, thisProcess(), {
+      missedFrames: () => Math.floor(((sleptMs() - sleptBefore) * FPS) / 1000),
       goesOn: this.#goesOn,
       failedStarts: this.#tries - 1,
       onSending: () => {
@@ -169,6 +178,7 @@ export class PaperObsProgram {
     readonly app: PaperProcess,
     private readonly world: {
       readonly goesOn: boolean;
+      readonly missedFrames: () => number;
       readonly failedStarts: number;
       readonly onSending: () => void;
       readonly onEnd: () => void;
@@ -266,7 +276,10 @@ export class PaperObsProgram {
       this.world.onSending();
     },
     StopStream: () => void this.stopStream(),
-    GetStats: () => ({ renderTotalFrames: Math.floor(performance.now() / FRAME_MS) }),
+    GetStats: () => ({
+      renderTotalFrames: Math.floor(performance.now() / FRAME_MS),
+      renderSkippedFrames: this.world.missedFrames(),
+    }),
     GetStreamStatus: () => ({ outputActive: this.stream.isStreaming }),
     GetVirtualCamStatus: () => ({ outputActive: false }),
     GetOutputList: () => ({ outputs: [] }),
