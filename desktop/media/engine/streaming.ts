@@ -64,7 +64,7 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
   #server: RtmpServer | undefined;
   #closed: AbortController | undefined;
   #isFlvServed = false;
-  readonly #sleep = new LongSleep({ graceSec: () => this.#graceSec, onWake: () => this.#endAfterSleep() });
+  readonly #sleep = new LongSleep({ graceSec: () => this.#graceSec, onWake: () => this.#wakeUp() });
   #graceSec = DEFAULT_RECONNECT_GRACE_SEC;
   #ingestTrouble: string | null = null;
   #told: StreamingSnapshot | undefined;
@@ -160,6 +160,12 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
       this.#ingestTrouble = `prePublish handler error: ${errorText(error)}`;
       this.emitStatus({ reason: 'fanout-error' });
     }
+  }
+
+  #wakeUp(): void {
+    this.#endAfterSleep();
+    // OBS would first send a still picture without sound for each frame of the sleep, unless it has to connect again.
+    this.#server?.publishOn(this.#obsPath)?.socket.destroy();
   }
 
   #endAfterSleep(): void {
