@@ -19,7 +19,7 @@ import { profileRoot, profilesDir } from '../../desktop/main/managed-obs/profile
 import { eraseDisk, OBS_FOLDER, read, write } from './paper-disk.ts';
 import { thisEvening } from './paper-launch.ts';
 import { outside, type PaperProcess, thisProcess } from './paper-process.ts';
-import { type Habits, laySavedScenes, PaperScenes } from './paper-scenes.ts';
+import { DEADLY, type Habits, laySavedScenes, PaperScenes } from './paper-scenes.ts';
 import { FRAME_MS, type Obs } from './sources.ts';
 
 export const START_MS = 8000;
@@ -46,6 +46,8 @@ export class PaperStudio {
   };
   onSending: (obs: PaperObsProgram) => void = () => {};
   #latest: PaperObsProgram | undefined;
+  /** Whether OBS was started with a scene that kills it. After two such starts, the app must choose another scene. */
+  isDoomed = false;
   #goesOn = false;
   /** How many times the app has started OBS since OBS last began to send its picture. */
   #tries = 0;
@@ -134,6 +136,7 @@ export class PaperStudio {
         if (this.#latest === obs) this.#latest = undefined;
       },
     });
+    this.isDoomed = obs.scenes.program === DEADLY && this.#tries <= 2;
     this.#latest = obs;
     this.#running.add(obs);
     const child = { kill: obs.end } as unknown as ChildProcess;

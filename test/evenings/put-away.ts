@@ -54,7 +54,7 @@ export class PutAway {
   #savedUntil = 0;
   /** Whether the latest OBS was started with another scene than viewers saw before, because OBS had crashed. */
   #hasOtherScene = false;
-  /** Whether OBS had already crashed before the latest OBS was started, and hasn't run for long since that crash. */
+  /** Whether OBS had already crashed or failed to start before its latest start, and hasn't run for long since then. */
   #hasDiedBefore = false;
   #wrong: string | undefined;
   /** What the app has accepted while there was no OBS. */
@@ -185,7 +185,7 @@ export class PutAway {
     const before = this.#states.at(-1)?.program;
     this.#hasOtherScene = before !== undefined && before !== obs.scenes.program;
     const hasLivedLong = this.#aliveAt - this.#beganAt >= UNPROVEN_MS;
-    this.#hasDiedBefore = obs.goesOn || (this.#hasDiedBefore && !hasLivedLong);
+    this.#hasDiedBefore = obs.goesOn || obs.failedStarts > 0 || (this.#hasDiedBefore && !hasLivedLong);
     this.#obs = obs;
     obs.client.onEvent(({ eventType }) => eventType === 'CurrentSceneCollectionChanged' && this.#note(obs));
     this.#beganAt = this.#now;

@@ -112,7 +112,7 @@ const createEvening =
       while (judge.isHandedOver) await pass(1000);
       happens('Go Live');
       await passUntilOnAir();
-      if (judge.isDark) throw new Error('Go Live is refused on a quiet evening');
+      if (judge.isDark && !hiddenObs.isDoomed) throw new Error('Go Live is refused on a quiet evening');
     }
     judge.app?.quit();
     judge.stop();

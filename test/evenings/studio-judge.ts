@@ -222,7 +222,8 @@ export class StudioJudge {
     return (answer) => {
       const { ok, error } = recordOf(answer);
       if (ok !== false || press !== this.#presses) return;
-      if (this.isLiveDue && this.#now >= this.#interruptedUntil) this.#refusal = `Go Live is refused: ${String(error)}`;
+      const isDue = this.isLiveDue && this.#now >= this.#interruptedUntil && !this.stage.hiddenObs.isDoomed;
+      if (isDue) this.#refusal = `Go Live is refused: ${String(error)}`;
       if (wasOver) this.broadcastEnds('Go Live is refused');
       // The app has refused a second Go Live. While viewers see nothing, nobody can tell whether the refusal has
       // cancelled the first Go Live, too.

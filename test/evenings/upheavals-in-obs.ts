@@ -32,6 +32,7 @@ export function upheavalsInObs(world: EditsWorld): Events {
   };
   const open = (request: string, sceneCollectionName: string) => {
     undos.length = 0;
+    watch.webcams.forgetUnnoted();
     watch.opensCollection({ isAway: sceneCollectionName !== HOME });
     return stage.obs()?.ask(request, { sceneCollectionName });
   };
