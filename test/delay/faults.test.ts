@@ -80,7 +80,7 @@ test.skipIf(!canMount)('the broadcast continues without a delay if the drive is 
   fill();
   await isIn('off');
   expect((await streaming.delayState()).unavailableReason).toBe('spool-full');
-  await eventually(() => expect(streaming.shadow.news[0]?.title).toContain('without your delay'));
+  await eventually(() => expect(streaming.shadow.news[0]?.title).toContain('without your full delay'));
   await goesOn();
 });
 

@@ -1,6 +1,6 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { BroadcastPhase } from '#shared/streaming/broadcast-phase.ts';
-import { NO_DELAY } from '#shared/irl/delay/delay-pipe.ts';
+import { type DelayState, NO_DELAY } from '#shared/irl/delay/delay-pipe.ts';
 import { keyframe } from '#shared/irl/testing/tags.ts';
 import { temporaryFolder } from '../../../test/support/temporary-folder.ts';
 import { DelayCardCache, type RenderedCard } from './cards/card-cache.ts';
@@ -34,7 +34,7 @@ let host: {
   isCardOnAir: boolean;
   canvas: typeof CANVAS;
   refusal: string;
-  unavailableReason: string;
+  delay: Partial<DelayState>;
   fit: () => void;
 };
 let delay: StreamDelay;
@@ -54,7 +54,7 @@ beforeEach(() => {
     isCardOnAir: false,
     canvas: CANVAS,
     refusal: '',
-    unavailableReason: '',
+    delay: { unavailableReason: '' },
     fit,
   };
   const irl: DelayHost = {
@@ -73,7 +73,7 @@ beforeEach(() => {
         ? { ok: false, targetSec: delay.targetSec, ...verdict }
         : { ok: true, targetSec: sec, ...verdict };
     },
-    delayState: () => ({ ...NO_DELAY, unavailableReason: state.unavailableReason }),
+    delayState: () => ({ ...NO_DELAY, ...state.delay }),
     drainDelay: () => DONE,
     cutDelay() {
       asked.push('cut');
@@ -105,6 +105,7 @@ beforeEach(() => {
           return state.phase;
         },
         delayPlayedOut: () => state.phase === 'playing out',
+        isWithoutSource: false,
         fanOut: {
           get isSending() {
             return state.isOnAir;
@@ -295,10 +296,19 @@ test('the streamer is told when a broadcast goes out without the delay that was 
   expect(delay.trouble).toContain('without the delay');
 });
 
+test('the streamer is told when breaks of the picture have taken more than half of the delay', () => {
+  delay.restoreDelay(20);
+  host.isDelayed = true;
+  host.delay = { activeSec: 11, absorbedSec: 9 };
+  expect(delay.trouble).toBeNull();
+  host.delay = { activeSec: 9, absorbedSec: 11 };
+  expect(delay.trouble).toContain('half of the delay');
+});
+
 test('the streamer is told when a drive that is full has ended the delay', () => {
   delay.restoreDelay(20);
   host.isDelayed = true;
-  host.unavailableReason = 'spool-full';
+  host.delay = { unavailableReason: 'spool-full' };
   expect(delay.trouble).toBeNull();
   host.isDelayed = false;
   expect(delay.trouble).toContain('without the delay');

@@ -34,10 +34,13 @@ const NEEDS_H264 =
 const NEEDS_DRIVE =
   'Your viewers see you live, without the delay that you set: the drive of this PC is full or too slow for it. ' +
   'Free some space, then set the delay again.';
+const IS_SHORT =
+  'Less than half of the delay that you set is left, because your picture was gone for a while. ' +
+  'To get all of it back, set it one second longer. Your viewers then see a card for that time.';
 const CONFIRMED = { jumpCutConfirmed: true };
 
 export type DelayEngine = Pick<Streaming, 'emitStatus' | 'endProgramReaders' | 'fanoutAudioTrackCount'> & {
-  readonly broadcast: Pick<Streaming['broadcast'], 'phase' | 'delayPlayedOut'> & {
+  readonly broadcast: Pick<Streaming['broadcast'], 'phase' | 'delayPlayedOut' | 'isWithoutSource'> & {
     readonly fanOut: Pick<Streaming['broadcast']['fanOut'], 'isSending'>;
   };
 };
@@ -92,9 +95,12 @@ export class StreamDelay implements DelayControl {
   get trouble(): string | null {
     if (this.#targetSec === 0 || this.engine.broadcast.phase !== 'on air') return null;
     const host = this.#host;
+    if (!host) return NEEDS_H264;
+    const { activeSec, absorbedSec, unavailableReason } = host.delayState();
     // If the drive that holds the delayed program is full or broken, the program goes on without a delay.
-    const isLost = host?.delayActive() === false && host.delayState().unavailableReason !== '';
-    return isLost ? NEEDS_DRIVE : host ? null : NEEDS_H264;
+    if (!host.delayActive() && unavailableReason !== '') return NEEDS_DRIVE;
+    // While the picture is gone, the delay may still run dry, and then begins anew.
+    return absorbedSec > activeSec && !this.engine.broadcast.isWithoutSource ? IS_SHORT : null;
   }
 
   get #host(): DelayHost | undefined {

@@ -65,7 +65,7 @@ export interface DelayControl extends Pick<ProgramSource, 'delayedSourceUrl'> {
   broadcastEnded(): void;
   /** For a Stop. Returns false if the delay holds nothing that viewers would still get. */
   playOut(): boolean;
-  /** Tells the streamer that the broadcast goes out without the delay that was set. */
+  /** Tells the streamer that the broadcast goes out without the delay that was set, or with much less. */
   readonly trouble: string | null;
   /** The delay of every broadcast until the streamer changes it. */
   readonly targetSec: number;

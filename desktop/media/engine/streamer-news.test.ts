@@ -44,7 +44,7 @@ test.each<[situation: string, facts: Partial<Situation>, ...told: RegExp[]]>([
   [
     'the drive is too full for the delay',
     { undelayedBecause: 'drive' },
-    /^Your viewers see you without your delay: drive/,
+    /^Your viewers see you without your full delay: drive/,
   ],
   [
     'OBS streams, but viewers see the studio',

@@ -420,7 +420,7 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
       skipped: fanOut.skipped,
       cardInSec: isWithoutSource ? (isDelayOnAir ? delayed.activeSec : 0) : null,
       isDelaySet: delay.targetSec > 0,
-      undelayedBecause: delay.trouble,
+      undelayedBecause: unlessItFails(() => delay.trouble),
     };
   }
 

@@ -322,7 +322,12 @@ test('a broadcast that begins with the card ends after the grace, unless a sourc
 
 test('a delay that is set while only the card is shown also delays the first picture', async () => {
   const { host, play } = createHost(false, { phone: videoHeader(1280, 720) });
-  const broadcast = { phase: 'on air', delayPlayedOut: () => false, fanOut: { isSending: true } } as const;
+  const broadcast = {
+    phase: 'on air',
+    delayPlayedOut: () => false,
+    isWithoutSource: false,
+    fanOut: { isSending: true },
+  } as const;
   const engine = { emitStatus() {}, endProgramReaders() {}, fanoutAudioTrackCount: () => 1, broadcast };
   host.beginWithCard();
   await new StreamDelay(engine, host, { multitrack: false }).setDelay(20);
