@@ -146,6 +146,30 @@ test('a microphone that is added to OBS again is muted, on a page from the first
 /** By then, the app has changed the copies in other collections, too. */
 const COPIED_MS = 2000;
 
+test('a microphone that the streamer mutes is muted in the other scenes, too, until they open it in any of them', async () => {
+  const bench = await startScenes([1, 2, 3].map((id) => sceneOf(id, [mic])));
+  let studio = await bench.start();
+  const turn = (id: number, inputMuted: boolean) => studio.ask('SetInputMute', { inputName: `s${id}-mic`, inputMuted });
+  const areMuted = (...muted: readonly boolean[]) =>
+    eventually(async () => {
+      const answers = await Promise.all([1, 2, 3].map((id) => studio.ask('GetInputMute', { inputName: `s${id}-mic` })));
+      expect(answers.map(({ inputMuted }) => inputMuted)).toEqual(muted);
+    });
+  // In the scene for breaks, the microphone is always muted.
+  await turn(3, true);
+  await sleep(COPIED_MS);
+  await areMuted(false, false, true);
+  await turn(1, true);
+  await areMuted(true, true, true);
+  await studio.stop();
+  studio = await bench.start();
+  await studio.ask('SetCurrentProgramScene', { sceneName: 'VeskStream-2' });
+  await sleep(COPIED_MS);
+  await turn(2, false);
+  await areMuted(false, false, true);
+  await studio.stop();
+});
+
 test('a blur that a webcam gets once another collection has a copy of it is there, too, until the streamer removes it', async () => {
   const { start } = await startScenes([sceneOf(1, [face])]);
   const studio = await start();

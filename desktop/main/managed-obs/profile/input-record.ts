@@ -54,7 +54,14 @@ export function asSetLast(collection: Saved, known: KnownInputs): Saved {
 
 /** What a known input has to pass on: its sound, its filters and its hotkeys. */
 export function soundOf(known: Saved = {}): Saved {
-  const { name: _name, id: _kind, settings: _device, collection: _collection, ...sound } = known;
+  const {
+    name: _name,
+    id: _kind,
+    settings: _device,
+    collection: _collection,
+    isMutedInAllScenes: _all,
+    ...sound
+  } = known;
   return sound;
 }
 

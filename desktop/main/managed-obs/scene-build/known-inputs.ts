@@ -47,6 +47,10 @@ const hasSameName = (one: Input, other: Input) =>
 export const isSameInput = (one: Input, other: Input): boolean =>
   isSameKind(one.id, other.id) && hasSameName(one, other) && deviceOf(one) === deviceOf(other);
 
+/** Whether both are inputs for the same microphone. The streamer may have added one to each scene. */
+export const isSameMicrophone = (one: Input, other: Input): boolean =>
+  String(one.id).endsWith('_input_capture') && isSameKind(one.id, other.id) && deviceOf(one) === deviceOf(other);
+
 /** The input as it was set last, also if it was then called `former`, or else its device in another input. */
 export function sameDevice(input: Input, known: KnownInputs, former?: string): ObsData | undefined {
   const device = deviceOf(input);
