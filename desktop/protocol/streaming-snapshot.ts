@@ -122,8 +122,8 @@ export interface StreamerNews {
   readonly detail?: string;
   /** How long the trouble must last before a notification tells it. */
   readonly afterSec: number;
-  /** The trouble comes and goes, so that one notification in a broadcast is enough. */
-  readonly isOnce?: boolean;
+  /** How long viewers must have seen the broadcast without the trouble until it is over, and may be told again. */
+  readonly overSec: number;
 }
 
 export interface StreamingSnapshot {

@@ -49,7 +49,8 @@ test('a streamer hears once of each platform that gets nothing, and of nothing e
   );
   startObs(picture);
   await eventually(() => working.streams.length === 2 && working.isReceiving);
-  await sleep(30_000);
+  // For some seconds, each platform seems to take the broadcast.
+  await sleep(40_000);
   expect((await notices()).toSorted()).toEqual(expected);
 });
 

@@ -2,14 +2,14 @@ import { expect, test } from 'vitest';
 import type { StatusEvent, StreamerNews } from '#protocol/streaming-snapshot.ts';
 import { createNotices } from './notices.ts';
 
-const UNSEEN = { title: 'Nobody sees you', afterSec: 10 };
+const UNSEEN = { title: 'Nobody sees you', afterSec: 10, overSec: 25 };
 const NEWS: Readonly<Record<string, StreamerNews>> = {
   'signing in': { ...UNSEEN, text: 'signing in' },
   'signed out': { ...UNSEEN, text: 'signed out' },
   'no internet': { ...UNSEEN, text: 'no internet' },
-  'no picture': { title: 'No picture', text: 'no picture', detail: 'in 1:05', afterSec: 10 },
-  'wrong key': { title: 'Nobody sees you on Twitch', text: 'wrong key', afterSec: 15 },
-  late: { title: 'Late', text: 'late', afterSec: 10, isOnce: true },
+  'no picture': { title: 'No picture', text: 'no picture', detail: 'in 1:05', afterSec: 10, overSec: 12 },
+  'wrong key': { title: 'Nobody sees you on Twitch', text: 'wrong key', afterSec: 15, overSec: 25 },
+  late: { title: 'Late', text: 'late', afterSec: 10, overSec: 1000 },
 };
 /** Then no platform takes the broadcast. */
 const DARK = ['signed out', 'no internet', 'the media process crashes'];
@@ -28,7 +28,7 @@ test.each<[what: string, evening: Evening, told: string[]]>([
     { 0: 'signed out', 20: 'signing in', 24: 'signed out' },
     ['10: signed out'],
   ],
-  ['again of another outage', { 0: 'no internet', 20: '', 45: 'no internet' }, ['10: no internet', '55: no internet']],
+  ['again of another outage', { 0: 'no internet', 20: '', 50: 'no internet' }, ['10: no internet', '60: no internet']],
   [
     'again of an OBS that crashes again soon after its return',
     { 0: 'no picture', 12: '', 25: 'no picture' },
@@ -46,7 +46,7 @@ test.each<[what: string, evening: Evening, told: string[]]>([
   ],
   [
     'once of a platform that refuses the key before and after a crash of the media process',
-    { 0: 'wrong key', 35: 'the media process crashes', 70: '', 80: 'wrong key' },
+    { 0: 'wrong key', 35: 'the media process crashes', 60: '', 80: 'wrong key' },
     ['15: wrong key'],
   ],
   [
