@@ -93,7 +93,8 @@ class FollowedInputs {
     // What was muted or blurred stays so. Everything else is as the streamer sees it in OBS.
     const { muted, filters } = before ?? {};
     if (before) await tune(asText(inputName), { ...(muted === true && { muted }), filters }, this.#ask);
-    if (event.eventType === 'InputMuteStateChanged') await this.#muteInOtherScenes({ ...input, collection: name });
+    const isTurned = isByHand && event.eventType === 'InputMuteStateChanged';
+    if (isTurned) await this.#muteInOtherScenes({ ...input, collection: name });
   }
 
   /**
