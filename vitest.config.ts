@@ -2,11 +2,11 @@ import { availableParallelism } from 'node:os';
 import { defineConfig } from 'vitest/config';
 import { BaseSequencer, type TestSpecification } from 'vitest/node';
 
-/** These test files start before all others: first those of more than 80 s, then those of more than 45 s and of 20 s. */
+/** These test files start before all others: first those of more than 80 s, then those of more than 45 s and of 30 s. */
 const LONGEST = [
   /test\/(app\/notices|broadcast\/plain|delay\/[df]|studio\/(cloud|comes|followed|launch|picture|stop)|switching\/two)/,
   /test\/(broadcast|delay|music\/song|studio\/(accounts|go|kept|output)|switching|vision\/app)/,
-  /test\/(app\/si|evenings|game-state\/slow|relay|renditions|studio)/,
+  /test\/(app\/si|evenings|relay\/[lu]|studio)/,
 ];
 
 class LongestFirst extends BaseSequencer {
