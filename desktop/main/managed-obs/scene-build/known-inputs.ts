@@ -33,11 +33,16 @@ const DEVICE = /^(video_)?device(_id)?$/;
 export const deviceSettings = (settings: unknown): ObsData =>
   Object.fromEntries(Object.entries(recordOf(settings)).filter(([key]) => DEVICE.test(key)));
 
+const isMicrophone = ({ id }: Input): boolean => String(id).endsWith('_input_capture');
+
 /** The webcam or the microphone that an input opens. Undefined for all other inputs, such as the phone or a web page. */
-function deviceOf({ id, settings }: Input): string | undefined {
-  const usual = String(id).endsWith('_input_capture') ? 'default' : undefined;
-  return cameraShownBy(id, settings) || (filledText(recordOf(settings).device_id) ?? usual);
+function deviceOf(input: Input): string | undefined {
+  const usual = isMicrophone(input) ? 'default' : undefined;
+  return cameraShownBy(input.id, input.settings) || (filledText(recordOf(input.settings).device_id) ?? usual);
 }
+
+const opensSameDevice = (one: Input, other: Input): boolean =>
+  isSameKind(one.id, other.id) && deviceOf(one) === deviceOf(other);
 
 /** The number in a camera's name says nothing about the camera. */
 const hasSameName = (one: Input, other: Input) =>
@@ -45,18 +50,17 @@ const hasSameName = (one: Input, other: Input) =>
 
 /** With another device, an input counts as another input: each device has its own sound and filters. */
 export const isSameInput = (one: Input, other: Input): boolean =>
-  isSameKind(one.id, other.id) && hasSameName(one, other) && deviceOf(one) === deviceOf(other);
+  hasSameName(one, other) && opensSameDevice(one, other);
 
 /** Whether both are inputs for the same microphone. The streamer may have added one to each scene. */
-export const isSameMicrophone = (one: Input, other: Input): boolean =>
-  String(one.id).endsWith('_input_capture') && isSameKind(one.id, other.id) && deviceOf(one) === deviceOf(other);
+export const isSameMicrophone = (one: Input, other: Input): boolean => isMicrophone(one) && opensSameDevice(one, other);
 
 /** The input as it was set last, also if it was then called `former`, or else its device in another input. */
 export function sameDevice(input: Input, known: KnownInputs, former?: string): ObsData | undefined {
-  const device = deviceOf(input);
+  const hasDevice = deviceOf(input) !== undefined;
   return (
     known.find((other) => isSameInput(other, input) || isSameInput(other, { ...input, name: former })) ??
-    known.find((other) => device !== undefined && deviceOf(other) === device && isSameKind(other.id, input.id))
+    known.find((other) => hasDevice && opensSameDevice(other, input))
   );
 }
 
