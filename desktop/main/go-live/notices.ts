@@ -4,10 +4,13 @@ import { createNews } from '#shared/news.ts';
 import { isWanted } from '#shared/streaming/broadcast-phase.ts';
 import type { TellStreamer } from '../app/tell-streamer.ts';
 
+/** A trouble that comes back too soon to be another one is told again if it lasts so many times its `overSec`. */
+const LASTING = 5;
+
 interface Trouble {
   /** How long it has lasted without being told, less the time for which it was gone meanwhile. */
   untoldSec: number;
-  /** How long viewers have seen the broadcast without it, and without a break. */
+  /** How long viewers have seen the broadcast without it, or, below zero, how long it has lasted since its return. */
   goneSec: number;
   overSec: number;
   readonly toldCauses: Set<string>;
@@ -37,14 +40,15 @@ export function createNotices(tellStreamer: TellStreamer) {
     const present = new Set(news.map(({ title }) => title));
     for (const [title, trouble] of troubles) {
       if (present.has(title)) continue;
-      trouble.goneSec = canBeOver ? trouble.goneSec + 1 : 0;
+      trouble.goneSec = canBeOver ? Math.max(0, trouble.goneSec) + 1 : Math.min(0, trouble.goneSec);
       if (canBeOver) trouble.untoldSec = Math.max(0, trouble.untoldSec - 1);
       if (trouble.goneSec > trouble.overSec) troubles.delete(title);
     }
     for (const { title, text, detail, afterSec, overSec } of news) {
-      const { untoldSec = 0, toldCauses = new Set<string>() } = troubles.get(title) ?? {};
-      const trouble: Trouble = { untoldSec, toldCauses, goneSec: 0, overSec };
+      const { untoldSec = 0, goneSec = -Infinity, toldCauses = new Set<string>() } = troubles.get(title) ?? {};
+      const trouble: Trouble = { untoldSec, toldCauses, goneSec: Math.min(0, goneSec) - 1, overSec };
       troubles.set(title, trouble);
+      if (trouble.goneSec === -LASTING * overSec) toldCauses.clear();
       if (trouble.toldCauses.has(text) || ++trouble.untoldSec < afterSec) continue;
       trouble.untoldSec = 0;
       trouble.toldCauses.add(text);
