@@ -27,7 +27,9 @@ export class DelayMemory {
     const isKept = isPhoneHeard && steadyNow() - this.#closedAt < KEPT_MS;
     this.#left = {};
     this.#openedAt = steadyNow();
-    this.#beginAnew(isKept ? this.now.sec : undefined);
+    const { sec, playsOut } = this.now;
+    this.#beginAnew(isKept ? sec : undefined);
+    this.now.playsOut = playsOut || !isKept;
   }
 
   appCloses(): void {
