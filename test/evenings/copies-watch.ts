@@ -24,11 +24,6 @@ export class CopiesWatch {
     else this.#turned.set(key, { isEnabled, at: Date.now() });
   }
 
-  /** The app then hides there what was hidden before. */
-  collectionIsOpened(): void {
-    this.#changedAt = Date.now();
-  }
-
   /** What is shown or hidden on the page is so in the open copies, too. */
   pageTurns(): void {
     this.#changedAt = Date.now();

@@ -264,7 +264,6 @@ export class EditsWatch {
   opensCollection({ isAway }: { readonly isAway: boolean }): void {
     this.#collectionOpenedAt = Date.now();
     this.#nextCollection = undefined;
-    this.copies.collectionIsOpened();
     // If the app's collection was open only for a moment, the app may not know its scenes, so the earlier time stays.
     if (isAway && !this.#isJustBack) this.#leftAt = Date.now();
     this.#isProgramKnown = false;

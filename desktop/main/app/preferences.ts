@@ -26,9 +26,6 @@ export interface Prefs {
   obsWebsocketSecret: string;
   /** An OBS that was killed hasn't saved which scene it showed. */
   sceneOnProgram: string | null;
-  /** Saved by earlier versions of the app, like `lastWebcam`: webcams with their mutes and filters. */
-  lostWebcams: null;
-  lastWebcam: null;
   obsImportOffered: boolean;
   /** When the app last ran, in milliseconds since 1970. */
   ranAt: number;
@@ -38,8 +35,6 @@ export interface Prefs {
   remoteGoLiveHandled: number;
   /** CS2 and Dota 2 report to this port with this token. If these changed, the streamer would have to restart both. */
   adsGameState: { token: string; port: number };
-  /** The hidden sources that the app has also hidden in other scene collections, each with its scene and collection. */
-  hiddenInCopies: readonly string[];
   /** By the name of the studio's scene. */
   sceneHotkeys: Readonly<Record<string, string>>;
   /** The players that were made quieter for a song request, with the volume that each gets back afterwards. */

@@ -24,7 +24,6 @@ function startAtHome(names: readonly string[] = ['VeskStream-1']) {
     inTurn,
     takeInEdits: async () => true,
     missed: createMissedPresses(),
-    hiddenInCopies: { forget: () => undefined },
   } as unknown as BuilderWorld);
   const open = (isHome: boolean) => {
     leaving.abort();

@@ -15,8 +15,6 @@ import {
   type StudioHandle,
   unlessRefused,
 } from '../managed-obs/index.ts';
-import { createCopies } from './copies.ts';
-import type { HiddenInCopies } from './hidden-in-copies.ts';
 import type { MissedPresses, Overlay } from './missed-presses.ts';
 import type { SceneRow, ServiceScenes } from './service-scenes.ts';
 import type { WriteBack, WriteBackWorld } from './write-back/write-back.ts';
@@ -26,7 +24,6 @@ export interface BuilderWorld extends Pick<WriteBack, 'takeInEdits'>, Pick<Write
   readonly obs: Pick<ObsControls, 'ask' | 'requestScenes' | 'listSceneItems' | 'removeScene'>;
   readonly service: Pick<ServiceScenes, 'withEdits' | 'latest' | 'read' | 'readSince'>;
   readonly missed: MissedPresses;
-  readonly hiddenInCopies: HiddenInCopies;
   readonly baseUrl: string;
   readonly reapplySound: (done: string) => Promise<void>;
 }
@@ -155,13 +152,12 @@ export function createBuilder(world: BuilderWorld) {
     await show(overlay).finally(async () => {
       if (isHome && inObs().shown(overlay.sceneId) && !(await isLeft())) missed.remove(overlay);
     });
-    if (!collection().isHome) void turnCopies();
   };
   /** Never fails. */
   const catchUpOverlay = (overlay: Overlay) => setOverlay(overlay).catch(logUndone);
   const catchUpOverlays = () => Promise.all(missed.all().map(catchUpOverlay));
   const onOpened = () => {
-    if (!collection().isHome) return void turnCopies();
+    if (!collection().isHome) return;
     inObs().forgetDeletions();
     // The missing sources of a half-built scene would look deleted by the streamer.
     for (const id of halfBuilt) inObs().forget(id);
@@ -172,14 +168,12 @@ export function createBuilder(world: BuilderWorld) {
     void catchUpOverlays();
   };
 
-  const turnCopies = createCopies({ ...world, show });
-
   const build = async (row: SceneRow, isMissing = false): Promise<void> => {
     const visit = collection();
     if (!visit.isHome && !isMissing) {
       waiting.add(row.id);
-      // A copy stays as the streamer has left it, except for what is shown or hidden at the service.
-      if (await isInObs(row.id)) return turnCopies();
+      // Another collection stays as the streamer has left it.
+      if (await isInObs(row.id)) return;
     }
     await inTurn(async () => {
       // Other scenes may show the same inputs as a scene that OBS lacks, so their edits are read first.
@@ -202,7 +196,6 @@ export function createBuilder(world: BuilderWorld) {
     setOverlay,
     catchUpOverlay,
     catchUpOverlays,
-    turnCopies,
     build,
     onOpened,
     onBack: (sceneId: number) => void bringUpToDate(sceneId).catch(logHalfBuilt),

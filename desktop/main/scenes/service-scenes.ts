@@ -12,7 +12,6 @@ import { filledText, finiteNumber, isRecord, listOf, recordOf } from '#shared/ou
 import type { Scene } from '#shared/scene-schema/scene.ts';
 import { isRefusal } from '../app/backend-client.ts';
 import { type Changes, keyOf, sourceIdIn, withChanges } from './changes.ts';
-import type { Place } from './hidden-in-copies.ts';
 
 /** A scene as the service has it. `withEdits` adds the changes made on this PC. */
 export interface SceneRow {
@@ -57,8 +56,7 @@ const RETRY_MS = 2000;
 
 export type ServiceScenes = ReturnType<typeof createServiceScenes>;
 
-/** `onTurned` is called for each source that the streamer shows or hides on this PC. */
-export function createServiceScenes(apiFetch: ApiFetch, onTurned: (place: Place) => void = () => {}) {
+export function createServiceScenes(apiFetch: ApiFetch) {
   /** For each scene and each of its fields, the latest change made on this PC. */
   const edits = new Map<SceneId, Map<string, Edit>>();
   const turns = new Map<SceneId, InTurn>();
@@ -77,7 +75,6 @@ export function createServiceScenes(apiFetch: ApiFetch, onTurned: (place: Place)
       // A map leaves a key in its old place, but the latest edit must come last.
       ofScene.delete(key);
       ofScene.set(key, { value, isPress });
-      if (key === keyOf('visible', sourceIdIn(key))) onTurned({ sceneId: id, sourceId: sourceIdIn(key) });
     }
   };
 

@@ -6,7 +6,6 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { createActivateScene } from '../../../desktop/main/scenes/active-scene.ts';
 import { obsHandlers } from '../../../desktop/main/managed-obs/live/handlers.ts';
 import { createFollowedScenes } from '../../../desktop/main/scenes/followed-scenes.ts';
-import { createHiddenInCopies } from '../../../desktop/main/scenes/hidden-in-copies.ts';
 import { createMissedPresses } from '../../../desktop/main/scenes/missed-presses.ts';
 import { createServiceScenes } from '../../../desktop/main/scenes/service-scenes.ts';
 import { native, sceneOf } from '../../../test/studio/scenes.ts';
@@ -69,7 +68,6 @@ const live = createFollowedScenes(
     activateScene: createActivateScene(atService),
     lastSource: { slot: null },
     missed: createMissedPresses(),
-    hiddenInCopies: createHiddenInCopies({ readPrefs: () => ({}), writePref: () => undefined }),
     onObsEvent: () => undefined,
     baseUrl: service.url,
     obsBaseDir: async () => studio.obsBaseDir,
