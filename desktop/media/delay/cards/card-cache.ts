@@ -60,9 +60,7 @@ interface Art extends Required<Pick<CardItem, 'kind' | 'durationSec'>> {
   readonly url: string;
 }
 
-interface CardInput extends CardItem {
-  readonly file: string;
-}
+type CardInput = CardItem & { readonly file: string };
 
 export class DelayCardCache {
   readonly #folder: string;
@@ -173,10 +171,7 @@ const downloadArt: Download = async (url, destPath) => {
   return downloadTo(url, destPath);
 };
 
-/**
- * Finds out what a downloaded file really contains, since its web address may be misleading. What ffmpeg makes of it goes
- * into a new file, because Windows doesn't replace a file that a virus scanner still reads.
- */
+/** Finds out what a downloaded file really contains, since its web address may be misleading. */
 async function inputOf(file: string, durationSec: unknown, isHeard: boolean, canvas?: CardCanvas): Promise<CardInput> {
   const kind = artKind(await readStart(file));
   if (!kind) throw new Error('download: not a picture or a video');
@@ -184,6 +179,7 @@ async function inputOf(file: string, durationSec: unknown, isHeard: boolean, can
     const withSound = isHeard && !(await hasSoundTrack(file)) ? await addSilence(file) : file;
     return { file: withSound ?? file, kind, durationSec, isSilent: !withSound, maxPixels: MAX_PIXELS };
   }
+  // A file of its own, because Windows doesn't replace a file that a virus scanner still reads.
   const firstFrame = await drawFirstFrame(file, canvas);
   if (kind === 'image') return { file: firstFrame, kind, durationSec };
   const seconds = clampDurationSec(durationSec, 'image');
