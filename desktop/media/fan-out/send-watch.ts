@@ -18,7 +18,8 @@ export interface SendWatchWorld {
 }
 
 export class SendWatch {
-  #sent = '';
+  /** The figures of the last look, at first those of an ffmpeg that has sent nothing. */
+  #sent = '0 ';
   #sendingMs = 0;
   #stuckMs = 0;
   readonly #lag = new SendLag();
