@@ -28,8 +28,6 @@ const PATIENCE_MS = 15_000;
 /** How long the process of OBS still runs after its remote control has gone. */
 const EXIT_MS = 5;
 const NOT_RUNNING = 501;
-/** OBS counts the frames that it misses while the PC sleeps. */
-const FPS = 30;
 /** The streamer has each broadcast recorded without the music. */
 const AUDIO_SPLIT = { enabled: true, musicSource: 'Music' };
 
@@ -54,11 +52,7 @@ export class PaperStudio {
   /** There must never be two, because both would use the same address. */
   readonly #running = new Set<PaperObsProgram>();
 
-  /** `awakeNow` is a clock that stands still while the PC sleeps. */
-  constructor(
-    private readonly stream: Obs,
-    private readonly awakeNow = steadyNow,
-  ) {
+  constructor(private readonly stream: Obs) {
     thisEvening.studio = this;
     stream.connectsAgain = false;
     stream.onLost = () => this.#latest?.tellStream('STOPPED');
@@ -121,10 +115,7 @@ export class PaperStudio {
 
   startProgram(): ObsProgram {
     this.#tries += 1;
-    const sleptMs = () => steadyNow() - this.awakeNow();
-    const sleptBefore = sleptMs();
     const obs = new PaperObsProgram(this.stream, this.habits, thisProcess(), {
-      missedFrames: () => Math.floor(((sleptMs() - sleptBefore) * FPS) / 1000),
       goesOn: this.#goesOn,
       failedStarts: this.#tries - 1,
       onSending: () => {
@@ -181,7 +172,6 @@ export class PaperObsProgram {
     readonly app: PaperProcess,
     private readonly world: {
       readonly goesOn: boolean;
-      readonly missedFrames: () => number;
       readonly failedStarts: number;
       readonly onSending: () => void;
       readonly onEnd: () => void;
@@ -279,10 +269,7 @@ export class PaperObsProgram {
       this.world.onSending();
     },
     StopStream: () => void this.stopStream(),
-    GetStats: () => ({
-      renderTotalFrames: Math.floor(performance.now() / FRAME_MS),
-      renderSkippedFrames: this.world.missedFrames(),
-    }),
+    GetStats: () => ({ renderTotalFrames: Math.floor(performance.now() / FRAME_MS) }),
     GetStreamStatus: () => ({ outputActive: this.stream.isStreaming }),
     GetVirtualCamStatus: () => ({ outputActive: false }),
     GetOutputList: () => ({ outputs: [] }),

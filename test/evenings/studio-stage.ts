@@ -41,7 +41,7 @@ export function createStudioStage(random: Random, clock: PaperClock, isQuick: bo
     clock,
     stepMs,
     /** The OBS that the app starts and ends. `stage.studio` simulates the picture that this OBS sends. */
-    hiddenObs: new PaperStudio(stage.studio, () => clock.awakeNow),
+    hiddenObs: new PaperStudio(stage.studio),
     seen: () => seenBy([...PLATFORMS, ...RELAYS]),
     isLitSince,
     /** Whether some viewers see a picture of the streamer now. */

@@ -2,9 +2,6 @@
 import { every } from './every.ts';
 
 const TICK_MS = 500;
-/** A standstill of at least this length counts as a sleep of the whole PC. */
-export const SHORTEST_SLEEP_MS = 30_000;
-
 /** A button press that arrives so soon after the PC woke counts as a press from before the sleep. */
 export const JUST_AWAKE_MS = 3000;
 

@@ -222,12 +222,20 @@ describe('a delay of 10 s', () => {
     expect(pipe.state()).toMatchObject({ phase: 'live', activeSec: 10 });
   });
 
-  test('still delays the program after the PC has slept', () => {
+  test('still delays the program after the PC has slept for a moment', () => {
     run(20);
     aired = [];
     now += 15_000;
     run(5);
     expect(seen()).toEqual([...secondsFrom(11, 10), CARD]);
+  });
+
+  test('goes on where it was after the PC has slept for longer', () => {
+    run(20);
+    aired = [];
+    now += 60_000;
+    run(5);
+    expect([seen(), pipe.state().activeSec]).toEqual([secondsFrom(11, 5), 10]);
   });
 
   test('plays to its end when it is drained, and can be cut', () => {

@@ -99,6 +99,11 @@ export const ABSORB_MIN_SEC = 3;
 
 /** A longer pause between two calls of `tick` means that the PC has slept or could not keep up. */
 const OVERDUE_MS = 1000;
+/**
+ * A standstill of at least this length counts as a sleep of the whole PC. Sources have to connect again after it, and so
+ * leave out what they have missed.
+ */
+export const SHORTEST_SLEEP_MS = 30_000;
 
 const STOPPED: DelayReply = { ok: false, reason: 'stopped' };
 const DONE: DelayReply = { ok: true, reason: '' };
@@ -157,7 +162,10 @@ export class DelayPipe {
   /** Sends what viewers should see by now, even if the call comes late. */
   tick(): void {
     const now = this.#now();
+    const sinceStepMs = now - this.#steppedAt;
     this.#steppedAt = now;
+    // Otherwise viewers would miss all that is stored, and then wait until the delay is full again.
+    if (sinceStepMs >= SHORTEST_SLEEP_MS) this.#pace.at += sinceStepMs;
     if (this.#phase === PHASE.LIVE || this.#phase === PHASE.DRAINING) this.#release(now);
     else if (this.#phase === PHASE.BUILDING && !this.#resume(now, this.#targetMs)) this.#card.pump(now);
   }
