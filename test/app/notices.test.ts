@@ -5,6 +5,7 @@ import { startSink, type Sink } from '../../dev/sinks/sink.ts';
 import { startApp, type App } from '../support/app.ts';
 import { eventually } from '../support/eventually.ts';
 import { platformsAt } from '../support/platforms.ts';
+import { signIn } from '../support/sign-in.ts';
 import { publishTestPicture, type TestPictureOptions } from '../support/test-picture.ts';
 
 let service: Service;
@@ -68,3 +69,26 @@ test.each([
   obs.process.kill(signal);
   await eventually(async () => expect(await notices()).toEqual([expect.stringMatching(news)]));
 });
+
+test.each([
+  ['another account signs in', async () => signIn(app, service.addAccount('b')), false],
+  ['the sign-in runs out', () => void (service.state.signInRequired = true), true],
+])(
+  'if %s during a broadcast, the app names its platforms only to the account that has begun it',
+  async (_, happen, isNamed) => {
+    const [refusing, , , working] = sinks;
+    refusing.setMood('refusing');
+    startObs({});
+    await eventually(() => working.isReceiving);
+    await happen();
+    await app.ask('window.told = []; zorv.streaming.onStatus((status) => told.push(status)); 0');
+    await sleep(30_000);
+    await app.ask('zorv.golive.stop()');
+    await eventually(() => working.latest?.end);
+    await sleep(2000);
+    const told = JSON.stringify([await notices(), await app.ask('told'), await app.ask('zorv.streaming.snapshot()')]);
+    expect(told).toContain('user_stop');
+    const names = told.match(/(sees you on )?Platform \d/g) ?? [];
+    expect(names).toEqual(isNamed ? expect.arrayContaining(['sees you on Platform 1', 'Platform 4']) : []);
+  },
+);

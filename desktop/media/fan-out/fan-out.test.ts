@@ -306,15 +306,14 @@ test('a platform that has failed gets a new chance in the next broadcast, before
 
 test('another account never reads where the last broadcast went, but where its own goes', async () => {
   const { broadcast, begin } = createBroadcast();
-  const listed = () => broadcast.fanOut.listed.map(({ destination }) => destination.id);
+  const listed = () => broadcast.fanOut.records.map(({ destination }) => destination.id);
   await begin();
   await vi.advanceTimersByTimeAsync(1000);
+  broadcast.stopFanOutOnly();
   expect(listed()).toEqual(['twitch', 'kick']);
   broadcast.forget(null);
-  expect(listed()).toEqual([]);
-  broadcast.stopFanOutOnly();
   await vi.advanceTimersByTimeAsync(1000);
-  expect(listed()).toEqual([]);
+  expect([broadcast.phase, listed()]).toEqual(['none', []]);
   broadcast.orderGoLive(true);
   await vi.advanceTimersByTimeAsync(1000);
   expect(listed()).toEqual(['twitch', 'kick']);

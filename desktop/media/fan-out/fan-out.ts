@@ -79,8 +79,6 @@ export class FanOut {
   readonly #senders: Senders;
   readonly #answers: DestinationAnswers;
   #skipped: readonly SkippedDestination[] = [];
-  /** What the account before has sent, of which the present one must read nothing. */
-  #others: readonly DestProc[] | undefined;
   /** Why the last attempt to start the streams has failed. */
   #failure: string | null = null;
   #hasBegun = false;
@@ -129,11 +127,6 @@ export class FanOut {
 
   get records(): readonly DestProc[] {
     return this.#senders.records;
-  }
-
-  /** For the app's windows. */
-  get listed(): readonly DestProc[] {
-    return this.records === this.#others ? [] : this.records;
   }
 
   get skipped(): readonly SkippedDestination[] {
@@ -196,9 +189,9 @@ export class FanOut {
     this.#wanted = [];
   }
 
-  /** Another account takes over, while the rest of the last broadcast may still go out. */
+  /** Another account takes over, and must not read where the last broadcast went. */
   forget(): void {
-    this.#others = this.records;
+    this.#senders.serve([]);
     this.#skipped = [];
   }
 
