@@ -284,6 +284,8 @@ export class Broadcast {
     this.#program.noteSource(source);
     if (this.phase === 'playing out') return;
     if (this.#mayBegin()) {
+      // During the break, a platform that had failed may have come back, or the streamer may have corrected its key.
+      this.fanOut.retryNow();
       if (this.fanOut.isSending) return this.#noteOnAir(source, before);
       console.log(`[streaming] real source committed (${source}) + authorized — going live → ${this.programPath}`);
       this.#onAir.look();

@@ -39,7 +39,8 @@ export class OnAir {
     private readonly world: OnAirWorld,
     private readonly rules: OnAirRules,
   ) {
-    this.fanOut = new FanOut(world, {
+    const fanOutWorld = { ...world, source: () => (this.#isOnlyCardLeft ? null : world.source()) };
+    this.fanOut = new FanOut(fanOutWorld, {
       ...rules,
       isPlayingOut: () => this.phase === 'playing out',
       onAllEnded: () => {
@@ -53,9 +54,17 @@ export class OnAir {
 
   get phase(): BroadcastPhase {
     if (this.#stop) return this.#stop.phase;
-    const isAsked = this.rules.isAsked();
-    if (!this.fanOut.hasBegun) return isAsked ? 'due' : 'none';
-    return !isAsked && this.rules.hasEndedInObs() ? 'ended in OBS' : 'on air';
+    if (!this.fanOut.hasBegun) return this.rules.isAsked() ? 'due' : 'none';
+    return this.#isEndedInObs ? 'ended in OBS' : 'on air';
+  }
+
+  get #isEndedInObs(): boolean {
+    return !this.rules.isAsked() && this.rules.hasEndedInObs();
+  }
+
+  /** A platform that begins now would show a new broadcast with nothing but the card. */
+  get #isOnlyCardLeft(): boolean {
+    return this.#isEndedInObs && this.world.parts.delay.delayState().activeSec === 0;
   }
 
   /** When the streamer pressed Stop, while viewers still get the delayed part. Otherwise null. */

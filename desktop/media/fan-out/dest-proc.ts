@@ -32,6 +32,7 @@ export interface DestExit {
 }
 
 export interface DestWorld {
+  /** Null while there is nothing that a new ffmpeg should send. */
   readonly source: () => ProgramSource | null;
   /** The stream on this PC that can be read at this address. */
   readonly publishAt: (url: string) => Pick<PublishSession, 'isSilent' | 'position' | 'sequenceHeader'> | undefined;
@@ -108,13 +109,13 @@ export class DestProc extends EventEmitter<{ start: []; exit: [DestExit] }> {
 
   spawn(): void {
     if (this.#ffmpeg || this.isStopped) return;
+    const program = this.world.source();
+    if (!program) return this.#retryLater();
     this.status = 'starting';
     this.startedAt = Date.now();
     this.lastProgress = null;
     this.#logTail = '';
-    const program = this.world.source();
     const { serverUrl, streamKey } = this.destination.resolvedKey;
-    if (!program) return this.#failToStart('There is no program to send.');
     // ffmpeg might take any other address for a file on this PC.
     if (!/^rtmp[a-z]*:\/\//i.test(serverUrl)) return this.#failToStart('The server address is not an RTMP address.');
 

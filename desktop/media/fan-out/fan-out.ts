@@ -235,7 +235,8 @@ export class FanOut {
     this.#cancelTimer();
     const path = this.rules.programPath();
     const isLatest = () => turn === this.#latestTurn;
-    return { path, isLatest, isPermitted: () => isLatest() && path !== null && this.rules.programPath() === path };
+    const isThere = () => path !== null && this.rules.programPath() === path && this.world.source() !== null;
+    return { path, isLatest, isPermitted: () => isLatest() && isThere() };
   }
 
   async #plan(ask: AskService, isPermitted: () => boolean): Promise<DestinationPlan> {
