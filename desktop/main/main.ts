@@ -219,7 +219,6 @@ export function createApp({ shell, flags, config, preferences, ensureDeviceId, c
     app,
     desktop,
     ownProgram: shell.ownProgram.path,
-    flags,
     apiFetch,
     account,
     baseUrl,

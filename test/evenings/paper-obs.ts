@@ -384,6 +384,7 @@ export class PaperObs {
       input.settings = { ...(overlay !== false && input.settings), ...recordOf(inputSettings) };
       this.#tell('InputSettingsChanged', { inputName, inputSettings: input.settings });
     },
+    GetSpecialInputs: () => ({ mic1: null }),
     GetInputAudioTracks: ({ inputName }, refuse) => ({
       inputAudioTracks: { ...ALL_ON, 1: this.#input(inputName, refuse).isOnStream },
     }),
@@ -540,7 +541,9 @@ export class PaperObs {
       this.#tell('SceneRemoved', { sceneName: name, isGroup: true });
     }
     const used = new Set(this.#allItems().map(({ input }) => input));
-    for (const name of inputs.keys()) if (!used.has(name)) inputs.delete(name);
+    for (const inputName of inputs.keys()) {
+      if (!used.has(inputName) && inputs.delete(inputName)) this.#tell('InputRemoved', { inputName });
+    }
   }
 
   /** OBS reports each scene that it closes or opens. */

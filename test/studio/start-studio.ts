@@ -76,7 +76,6 @@ export function scenesWorld({ service, world }: StudioBench, desk = createDesk()
     app: { userDataDir, version: '0.0.1' },
     desktop: createDesktop(desk, () => []),
     ownProgram: 'C:\\Vesk\\VeskStream.exe',
-    flags: { multitrack: false },
     apiFetch: apiFetchTo(service.url),
     account: createAccount(apiFetchTo(service.url)),
     baseUrl: service.url,

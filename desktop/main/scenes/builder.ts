@@ -119,8 +119,8 @@ export function createBuilder(world: BuilderWorld) {
     // A scene that is unknown or can be edited only in OBS isn't rebuilt. `setOverlay` fails if OBS lacks the overlay.
     if (!shown || !source || inObs().isEditedOnlyInObs(sceneId, shown)) {
       const names = inputNames(sceneId, service.latest(sceneId)?.sources ?? []);
-      const inputName = inObs().inputOf(sceneId, sourceId) ?? names.get(sourceId);
-      await handle.setOverlay(sceneId, sourceId, visible, inputName);
+      const mayBeCalled = [inObs().inputOf(sceneId, sourceId), names.get(sourceId), source?.obsName];
+      await handle.setOverlay(sceneId, sourceId, visible, mayBeCalled);
       return inObs().setVisible(sceneId, sourceId, visible);
     }
     // OBS has no item for it, such as for music, which the app plays itself.
@@ -162,7 +162,7 @@ export function createBuilder(world: BuilderWorld) {
     // The missing sources of a half-built scene would look deleted by the streamer.
     for (const id of halfBuilt) inObs().forget(id);
     for (const row of service.readSince(-Infinity).filter(({ id }) => waiting.has(id) || halfBuilt.has(id)))
-      void build(row, halfBuilt.has(row.id)).catch(logHalfBuilt);
+      void buildLate(row, halfBuilt.has(row.id)).catch(logHalfBuilt);
     waiting.clear();
     halfBuilt.clear();
     void catchUpOverlays();
@@ -185,10 +185,15 @@ export function createBuilder(world: BuilderWorld) {
     });
   };
 
+  const buildLate = async (row: SceneRow, isMissing?: boolean) => {
+    await build(row, isMissing);
+    await reapplySound('[studio] audio-matrix re-applied after scene apply');
+  };
+
   const bringUpToDate = async (sceneId: number) => {
     const row = outdated.delete(sceneId) && (await service.read(sceneId));
     // While the service answered, the streamer may have deleted the scene again.
-    if (row && !inObs().isGone(sceneId)) await build(row);
+    if (row && !inObs().isGone(sceneId)) await buildLate(row);
   };
 
   return {

@@ -4,7 +4,7 @@ import type { ObsData } from '../connection/obs-client.ts';
 import { PutAway } from '../live/put-away.ts';
 import { StudioMode } from '../live/studio-mode.ts';
 import { itemsOf, type Saved } from '../profile/sources-of-obs.ts';
-import { oldName } from '../scene-build/old-names.ts';
+import { oldName } from '../scene-build/which-input.ts';
 import { asLeft } from './open-as-left.ts';
 
 const obs = { request: async () => ({}) };

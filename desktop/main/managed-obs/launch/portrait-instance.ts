@@ -10,7 +10,7 @@ import { obsExePath } from '../install/install.ts';
 import { ensureInstanceMirror } from '../install/instance-mirror.ts';
 import { followRecording, stopRecording } from '../output/recording.ts';
 import { startStream } from '../output/stream.ts';
-import { readKnownInputs } from '../profile/input-record.ts';
+import { InputRecord } from '../profile/input-record.ts';
 import { maskObsLogs } from '../profile/obs-logs.ts';
 import { resetSceneCollection } from '../profile/scene-collection.ts';
 import { type BuildOptions, buildScene, isUnknownKind } from '../scene-build/build-scene.ts';
@@ -78,7 +78,7 @@ export async function startPortraitInstance(
   try {
     const ws = await connectWithRetry({ port, password, mark, signal: program.ended });
     if (!ws) throw new Error('portrait OBS websocket did not come up');
-    await bringUpPortrait(ws, inputs, readKnownInputs(world.landscapeBaseDir));
+    await bringUpPortrait(ws, inputs, new InputRecord(world.landscapeBaseDir));
     void hideObsWindowByPid(program.obs.pid, world);
     const stop = async () => {
       await endObs(program, ws);

@@ -10,7 +10,6 @@ import { nextCollection, opensAnotherCollection } from '../profile/active-collec
 import { replaceLostEncoder } from '../profile/encoder.ts';
 import { COLLECTION, profileRoot } from '../profile/files.ts';
 import { fitOwnScenes } from '../profile/fit-own-scenes.ts';
-import { saveKnownInputs } from '../profile/input-record.ts';
 import { NO_COLLECTION, readLastCollection } from '../profile/last-collection.ts';
 import { clearSeedMarker, ownScenes, reimportLocalObsScenes } from '../profile/local-scenes.ts';
 import { maskObsLogs } from '../profile/obs-logs.ts';
@@ -22,7 +21,8 @@ import { openScenesOf } from '../profile/scenes-of-accounts.ts';
 import { writeTwitchEbProfile } from '../profile/twitch.ts';
 import { sanitizeVideo } from '../profile/video.ts';
 import { seedWebsocketConfig } from '../profile/websocket-seed.ts';
-import { formerInputNames, splitByCanvas } from '../scene-build/compile-for-obs.ts';
+import { splitByCanvas } from '../scene-build/compile-for-obs.ts';
+import { formerInputNames } from '../scene-build/which-input.ts';
 import { sceneNameForId } from '../scene-name.ts';
 import type { SceneLike, ToldScenes } from '../service-reads.ts';
 import type { ObsStart } from './obs-program.ts';
@@ -93,7 +93,6 @@ export async function prepareScenes(request: ScenesRequest): Promise<PreparedSce
     if (!canvas) return NO_COLLECTION;
     const fit = fitBetween(canvas, { x: width, y: height });
     const last = readLastCollection(baseDir, { fit, hasDied: showStart.hasDied });
-    await saveKnownInputs(baseDir, last.known);
     // What the streamer has hidden in another scene collection doesn't concern the service's scenes.
     return opensAnotherCollection(baseDir) ? last : hiddenAsLeft(last, lastShow.putAway);
   };

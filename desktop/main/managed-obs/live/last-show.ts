@@ -8,7 +8,7 @@ import { filledText } from '#shared/outside-data.ts';
 import { type ObsClient, type ObsData, unlessRefused } from '../connection/obs-client.ts';
 import { call } from '../connection/requests.ts';
 import { NO_RECORDING, type Recording } from '../output/recording.ts';
-import type { OldNames } from '../scene-build/old-names.ts';
+import type { OldNames } from '../scene-build/which-input.ts';
 import type { ToldScenes } from '../service-reads.ts';
 import { chooseFirstScene, DEATHS_OF_NEW_SCENE } from './first-scene.ts';
 import type { Revealed } from './revealed.ts';

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { ObsData, ObsEvent } from '../connection/obs-client.ts';
-import { oldName } from '../scene-build/old-names.ts';
+import { oldName } from '../scene-build/which-input.ts';
 import { PutAway } from './put-away.ts';
 
 const event = (eventType: string, eventData: ObsData): ObsEvent => ({ eventType, eventData });

@@ -5,7 +5,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { ObsClient, ObsData, ObsEvent } from '../connection/obs-client.ts';
 import { call, obsCanvas } from '../connection/requests.ts';
-import type { OldNames } from '../scene-build/old-names.ts';
+import type { OldNames } from '../scene-build/which-input.ts';
 import { copyOfTransform, readSceneItems, type SceneItem } from '../scene-build/scene-items.ts';
 
 type Obs = Pick<ObsClient, 'request'>;

@@ -3,9 +3,8 @@
  * scene file, it copies them from the old file.
  */
 import { isRecord, listOf, recordOf } from '#shared/outside-data.ts';
-import { isStudioCamera } from '../scene-build/cameras.ts';
-import { inputNames, type SceneCompiler } from '../scene-build/compile-for-obs.ts';
-import { type OldName, oldName, type OldNames } from '../scene-build/old-names.ts';
+import type { SceneCompiler } from '../scene-build/compile-for-obs.ts';
+import { inputNames, type OldName, oldName, type OldNames, wasNamed } from '../scene-build/which-input.ts';
 import { ARTIFACT_SCENES, isManagedSceneName, sceneNameForId } from '../scene-name.ts';
 import type { SceneLike } from '../service-reads.ts';
 
@@ -22,10 +21,6 @@ export interface SourcesOfObs {
   readonly serviceScenes: readonly SceneLike[];
   readonly hangs: SceneCompiler['hangs'];
 }
-
-/** Whether a source's input was called `lastName`. A camera stays the scene's camera, even if it is another webcam now. */
-export const wasNamed = (name: string, lastName: unknown, lastNames: OldNames): boolean =>
-  isStudioCamera(name) ? isStudioCamera(lastName) : (lastNames.get(name) ?? name) === lastName;
 
 type Holding = { readonly settings?: unknown } | undefined;
 

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { type ObsData, ObsRefusal } from '../connection/obs-client.ts';
 import { PROBE_SCENE } from '../scene-name.ts';
 import { buildScene } from './build-scene.ts';
-import { oldName } from './old-names.ts';
+import { oldName } from './which-input.ts';
 
 test('a build does not change an input that a group in another scene shows as well', async () => {
   const item = (sourceName: string, isGroup = false) => ({ sceneItemId: 1, sourceName, isGroup });
