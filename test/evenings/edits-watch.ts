@@ -272,6 +272,24 @@ export class EditsWatch {
     this.wishes.doubt('program');
   }
 
+  /** A webcam that is hidden in the scene collection that OBS leaves begins hidden at home. */
+  returnsHome(): void {
+    const obs = this.stage.obs();
+    if (!obs || obs.collection === HOME) return;
+    for (const id of SCENES) {
+      const shown = withGrouped(obs, id, 'tag-cam', (item) => item.isEnabled).filter(({ isEnabled }) => isEnabled);
+      const [copy, ...others] = withGrouped(obs, id, 'tag-cam');
+      if (!copy || shown.length > 0) continue;
+      const key = `${id} tag-cam visible`;
+      const camera = this.sceneAt(id).sources.find(({ type }) => type === 'camera');
+      const isSameWebcam = recordOf(camera).deviceId === obs.inputs.get(copy.input)?.settings.video_device_id;
+      // The phone may just have shown the webcam, and a group may have been hidden with the webcam in it.
+      const isSure = isSameWebcam && others.length === 0 && !copy.isEnabled && !this.wishes.isSameMoment(key);
+      if (isSure) this.say('OBS', key, false);
+      else if (this.wishes.get(key)) this.wishes.allow(key, false);
+    }
+  }
+
   get #isJustBack(): boolean {
     return this.#awayAt > Date.now() - UNSEEN_MS;
   }

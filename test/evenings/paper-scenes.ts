@@ -183,11 +183,11 @@ export class PaperScenes {
       const { id, settings } = this.#source(inputName);
       return { inputKind: id, inputSettings: settings };
     },
+    GetSpecialInputs: () => ({ mic1: null }),
     GetInputMute: ({ inputName }) => ({ inputMuted: this.#source(inputName).muted }),
     SetInputMute: ({ inputName, inputMuted }) => {
-      const input = this.#source(inputName);
-      if (input.muted === inputMuted) return;
-      input.muted = inputMuted === true;
+      // OBS tells of it even if the input was already muted.
+      this.#source(inputName).muted = inputMuted === true;
       this.tell('InputMuteStateChanged', { inputName, inputMuted });
     },
     SetInputAudioTracks: ({ inputName }) => void this.#source(inputName),

@@ -22,6 +22,7 @@ export function upheavalsInObs(world: EditsWorld): Events {
     const obs = stage.obs();
     if (!obs) return false;
     undos.length = 0;
+    if (!options?.hasDied) watch.returnsHome();
     watch.obsEnds({ hasDied: options?.hasDied === true, isAway: obs.collection !== HOME });
     return stage.end(options);
   };
@@ -32,6 +33,7 @@ export function upheavalsInObs(world: EditsWorld): Events {
   };
   const open = (request: string, sceneCollectionName: string) => {
     undos.length = 0;
+    if (sceneCollectionName === HOME) watch.returnsHome();
     watch.webcams.forgetUnnoted();
     watch.opensCollection({ isAway: sceneCollectionName !== HOME });
     return stage.obs()?.ask(request, { sceneCollectionName });

@@ -73,6 +73,8 @@ export function createFollowedScenes(handle: ReadyHandle, world: FollowedScenesW
 
   const showAgain = (overlay: Overlay) => void builder.catchUpOverlay(overlay);
   const onOpened = () => {
+    // What begins hidden there is read as the streamer's edit. An earlier build would show it again.
+    void inTurn(handle.hasEntered);
     builder.onOpened();
     follower.onOpened();
   };

@@ -9,6 +9,7 @@ import { readCollection } from '../profile/active-collection.ts';
 import type { InputRecord } from '../profile/input-record.ts';
 import { namesIn } from '../profile/sources-of-obs.ts';
 import type { KnownInput } from '../scene-build/known-inputs.ts';
+import { isStudioCamera } from '../scene-build/cameras.ts';
 import { itemsInScene } from '../scene-build/scene-items.ts';
 import { deviceOf, isMicrophone } from '../scene-build/which-input.ts';
 import { revealedIn } from './revealed.ts';
@@ -30,15 +31,15 @@ export async function beginClosed(
   const collection = readCollection(baseDir, before.open ?? '');
   const sources = [...listOf(collection.sources), ...listOf(collection.groups)].filter(isRecord);
   const named = new Map(sources.map((source) => [source.name, source]));
-  const devicesOf = (names: Iterable<unknown>) => [...names].map((name) => deviceOf(named.get(name) ?? {}));
   for (const [sceneName, revealed] of revealedIn(collection)) {
-    const seen = devicesOf(revealed);
-    const hidden = devicesOf(namesIn(sceneName, named)).filter((device) => !seen.includes(device));
-    for (const { inputName, isEnabled, holder, id } of hidden.length > 0 ? await itemsInScene(sceneName, ask) : []) {
-      const { id: kind, device } = now.get(inputName) ?? {};
-      const isClosed = device !== undefined && !isMicrophone(kind) && hidden.includes(device);
-      if (isEnabled && isClosed)
-        await ask('SetSceneItemEnabled', { sceneName: holder, sceneItemId: id, sceneItemEnabled: false });
+    const hidden = namesIn(sceneName, named).filter((name) => !revealed.has(name));
+    const devices = hidden.flatMap((name) => deviceOf(named.get(name) ?? {}) ?? []);
+    for (const item of devices.length > 0 ? await itemsInScene(sceneName, ask) : []) {
+      const { inputName, isEnabled, holder, id: sceneItemId } = item;
+      const { id, device = '' } = now.get(inputName) ?? {};
+      const isClosed = devices.includes(device) || (isStudioCamera(inputName) && hidden.some(isStudioCamera));
+      if (!isEnabled || isMicrophone(id) || !isClosed) continue;
+      await ask('SetSceneItemEnabled', { sceneName: holder, sceneItemId, sceneItemEnabled: false });
     }
   }
 }
