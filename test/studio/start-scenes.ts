@@ -39,17 +39,18 @@ export async function startScenes(rows: SceneRow[], sceneSource?: 'authoritative
    * that an earlier call has returned.
    */
   const start = async (options: Start = {}) => {
-    const { scenes = newScenes(), running, goesOn = false, video = VIDEO, onBegin, onSeen } = options;
+    const { scenes = newScenes(), running, goesOn = false, video = VIDEO, audioSplit, onBegin, onSeen } = options;
     current = scenes;
     const onReady = async (ready: ReadyHandle) => {
       await scenes.ready({
         handle: { ...ready, ...(sceneSource && { sceneSource }) },
         goesOn,
-        reapplyStudioAudioMatrix: async () => undefined,
+        reapplyStudioAudioMatrix: () => ready.reapplyAudioMatrix(audioSplit, undefined),
       });
       await onSeen?.(createObsControls(ready.ws));
     };
-    const handle = running ?? (await bench.start({ publishUrl, goesOn, video, onReady, ...(onBegin && { onBegin }) }));
+    const inputs = { publishUrl, goesOn, video, audioSplit, onReady, ...(onBegin && { onBegin }) };
+    const handle = running ?? (await bench.start(inputs));
     if (running) await onReady(running);
     scenes.began();
     const status = () => scenes.follow({ body: {}, shared: {}, isWhole: true, askedAt: performance.now() });
@@ -72,7 +73,7 @@ export async function startScenes(rows: SceneRow[], sceneSource?: 'authoritative
   return { service, sink, start, puts, row, baseDir: bench.world.install.baseDir };
 }
 
-interface Start extends Pick<StudioInputs, 'onBegin'> {
+interface Start extends Pick<StudioInputs, 'onBegin' | 'audioSplit'> {
   readonly scenes?: Scenes;
   readonly running?: StudioHandle;
   /** Whether the new OBS begins with the scene that the previous OBS showed last. */

@@ -50,6 +50,8 @@ export interface FollowedScenes {
   readonly catchUp: () => Promise<void>;
   /** Called before the streamer can use OBS's window. Never fails. */
   readonly leaveToStreamer: () => Promise<void>;
+  /** Called once the window is put away: OBS doesn't tell of all settings, such as push-to-talk. Never fails. */
+  readonly save: () => Promise<unknown>;
   /** Resolves once the service knows of all edits made in OBS. */
   readonly end: () => Promise<void>;
   readonly isOver: () => boolean;
@@ -146,6 +148,7 @@ export function createFollowedScenes(handle: ReadyHandle, world: FollowedScenesW
       removeRebuilt().catch((error: unknown) =>
         console.warn(`[studio] an undo in OBS may meet a scene: ${errorText(error)}`),
       ),
+    save: handle.save,
     end() {
       ending.abort();
       unsubscribe();

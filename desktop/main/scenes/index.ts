@@ -91,7 +91,7 @@ export function createScenes(world: ScenesWorld) {
     },
     async onObsWindow(isOpen: boolean) {
       isObsWindowOpen = isOpen;
-      if (isOpen) await running()?.leaveToStreamer();
+      await (isOpen ? running()?.leaveToStreamer() : running()?.save());
     },
     follow: (status) => followed?.follow(status),
     sourceChanged: (slot) => followed?.sourceChanged(slot),
