@@ -83,10 +83,9 @@ export class FollowedInputs {
   async #note(name: string, input: KnownInput, before: KnownInput | undefined): Promise<void> {
     const known = this.#record.devices.get(input.device);
     if (known && before?.device !== input.device) {
-      // A new input begins like its device. One that was muted stays so with another device.
-      const muted = known.muted === true || (before !== undefined && input.sound.muted === true);
-      const begins = { muted, filters: known.filters };
-      this.#record.note(name, { ...input, sound: { ...input.sound, ...begins } });
+      // A new input begins like its device, but none is opened if the streamer has already muted it.
+      const begins = { muted: known.muted === true || input.sound.muted === true, filters: known.filters };
+      this.#record.inputs.set(name, { ...input, sound: { ...input.sound, ...begins } });
       return tune(name, begins, this.#ask);
     }
     this.#record.note(name, input);
