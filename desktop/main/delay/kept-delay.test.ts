@@ -100,6 +100,18 @@ test.each([
   expect(after.asked).toEqual(asked);
 });
 
+test("after a restart, the delay of the page still counts if the service's last answer before it was outdated", async () => {
+  const startApp = createPc();
+  const before = await startApp();
+  const phone = { intent: { targetSec: 90 } };
+  for (const request of [PHONE, phone, PHONE]) await before.hear(request);
+  await before.set(60);
+  before.end();
+  const after = await startApp();
+  await after.hear(phone);
+  expect(after.asked).toEqual(['restore 60']);
+});
+
 test('the delay still counts if the app quits while viewers get the rest of a broadcast', async () => {
   const startApp = createPc();
   const before = await startApp();
