@@ -2,17 +2,14 @@ import { availableParallelism } from 'node:os';
 import { defineConfig } from 'vitest/config';
 import { BaseSequencer, type TestSpecification } from 'vitest/node';
 
-/** These test files start before all others: first those of more than 80 s, then those of more than 45 s and of 30 s. */
-const LONGEST = [
-  /test\/(app\/notices|broadcast\/plain|delay\/[df]|studio\/(cloud|comes|followed|launch|picture|stop)|switching\/two)/,
-  /test\/(broadcast|delay|music\/song|studio\/(accounts|go|kept|output)|switching|vision\/app)/,
-  /test\/(app\/si|evenings|relay\/[lu]|studio)/,
-];
+/** These test files take more than 80 s each, so they start before all others. */
+const LONGEST =
+  /test\/(app\/notices|broadcast\/plain|delay\/[df]|studio\/(cloud|comes|followed|launch|picture|stop)|switching\/two)/;
 
 class LongestFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
-    const rank = ({ moduleId }: TestSpecification) => [...LONGEST, /./].findIndex((paths) => paths.test(moduleId));
-    return (await super.sort(files)).toSorted((a, b) => rank(a) - rank(b));
+    const isLong = ({ moduleId }: TestSpecification) => LONGEST.test(moduleId);
+    return (await super.sort(files)).toSorted((a, b) => Number(isLong(b)) - Number(isLong(a)));
   }
 }
 
