@@ -25,7 +25,7 @@ test('after the restart nothing goes on air before Go Live, and the app tells th
   await eventually(() => !sink.isReceiving);
   await before.quit();
 
-  const after = await startApp({ service, args: ['--hidden'], folder: before.folder });
+  const after = await startApp({ service, args: ['--hidden'], folder: before.folder, rtmpPort: before.rtmpPort });
   await publish(after);
   await eventually(async () => expect(await after.ask('document.body.innerText')).toMatch(/Press Go Live/));
   const notices = () => after.run(({ desk }) => desk.notifications.map(({ title }) => title));

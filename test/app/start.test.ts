@@ -107,6 +107,7 @@ test('in two Windows accounts on one PC, each app and its OBS keep a port of the
     await eventually(() => expect(JSON.parse(readFileSync(profile(folder), 'utf8'))).toEqual(publishingTo(port)));
     return app;
   };
+  await (await start(his, rtmpPort)).quit();
   const first = await start(hers, rtmpPort);
   const second = await start(his, rtmpPort + 100);
   const notices = () => second.run(({ desk }) => desk.notifications.map(({ title }) => title));

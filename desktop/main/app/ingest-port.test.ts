@@ -8,7 +8,7 @@ import { chooseIngestPort } from './ingest-port.ts';
 vi.spyOn(console, 'log').mockReturnValue();
 
 interface Ports {
-  readonly inObs?: number;
+  readonly last?: number;
   readonly reserved?: readonly number[];
   readonly taken?: readonly number[];
   readonly takenForMs?: number;
@@ -17,11 +17,11 @@ interface Ports {
 test.each<[string, Ports, number]>([
   ['the usual port', {}, 0],
   ['the next port that is free', { reserved: [0, 100], taken: [200] }, 300],
-  ['the port that OBS knows', { inObs: 100 }, 100],
-  ['the port that OBS knows, although the last run still ends', { inObs: 0, taken: [0], takenForMs: 1000 }, 0],
-  ['a later port than the one that OBS knows, if that stays taken', { inObs: 100, taken: [100] }, 200],
-  ['the usual port, if OBS knows one from before that was changed', { inObs: 5 }, 0],
-])('the ingest uses %s', async (_port, { inObs = NaN, reserved = [], taken = [], takenForMs }, steps) => {
+  ['the port of the last run', { last: 100 }, 100],
+  ['the port of the last run, although that run still ends', { taken: [0], takenForMs: 1000 }, 0],
+  ['a later port than the last run, if that port stays taken', { last: 100, taken: [100] }, 200],
+  ['the usual port, if that was another in the last run', { last: 5 }, 0],
+])('the ingest uses %s', async (_port, { last = NaN, reserved = [], taken = [], takenForMs }, steps) => {
   const rtmpListenPort = await freePort();
   for (const step of taken) {
     const other = createServer().listen(rtmpListenPort + step, '127.0.0.1');
@@ -35,5 +35,5 @@ test.each<[string, Ports, number]>([
       ? { code: 'EACCES', message: 'permission denied' }
       : probeRtmpPort(port, host);
   const config = { rtmpListenHost: '127.0.0.1', rtmpListenPort };
-  expect(await chooseIngestPort(config, rtmpListenPort + inObs, probe)).toBe(rtmpListenPort + steps);
+  expect(await chooseIngestPort(config, rtmpListenPort + last, probe)).toBe(rtmpListenPort + steps);
 });

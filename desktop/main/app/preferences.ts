@@ -27,6 +27,8 @@ export interface Prefs {
   /** An OBS that was killed hasn't saved which scene it showed. */
   sceneOnProgram: string | null;
   obsImportOffered: boolean;
+  /** The port to which the streamer's OBS sends. */
+  ingestPort: number;
   /** When the app last ran, in milliseconds since 1970. */
   ranAt: number;
   obsStream: ObsStream | null;

@@ -33,29 +33,18 @@ export function configureStreamlabs(ingest: Ingest) {
   return configureProfiles('Streamlabs Desktop', streamlabsProfilesDir(), ingest, CUSTOM_SERVICE);
 }
 
-const PORT = /(?<=:)\d+(?=\/)/;
-
-/** The port to which the streamer's OBS or Streamlabs sends, or 0 if neither sends to the app on this PC. */
-export const portInObs = (ingest: Ingest): number =>
-  Number(PORT.exec(asText(profilesOnThisPc(ingest)[0]?.settings.server)));
-
-/** Called at each start of the app, because the ingest may have another port now. Returns whether OBS knew another. */
-export function followIngest(ingest: Ingest): boolean {
-  const { server } = ingest;
-  const outdated = profilesOnThisPc(ingest).filter(({ settings }) => settings.server !== server);
-  for (const { profileDir, service, settings } of outdated) {
-    const path = join(profileDir, 'service.json');
-    replaceFile(path, jsonInPlaceOf(path, { ...service, settings: { ...settings, server } }));
-    console.log(`[main] the profile ${basename(profileDir)} publishes to ${server} now`);
+/** Called at each start of the app, because the ingest may have another port now. */
+export function followIngest({ server, key }: Ingest): void {
+  const withoutPort = (address: unknown) => asText(address).replace(/:\d+(?=\/)/, '');
+  for (const profilesDir of [obsProfilesDir(), streamlabsProfilesDir()]) {
+    for (const { profileDir, service, settings } of connectedProfiles(profilesDir, key)) {
+      const isOurs = withoutPort(settings.server) === withoutPort(server);
+      if (!isOurs || settings.server === server) continue;
+      const path = join(profileDir, 'service.json');
+      replaceFile(path, jsonInPlaceOf(path, { ...service, settings: { ...settings, server } }));
+      console.log(`[main] the profile ${basename(profileDir)} publishes to ${server} now`);
+    }
   }
-  return outdated.length > 0;
-}
-
-function profilesOnThisPc({ server, key }: Ingest) {
-  const withoutPort = (address: unknown) => asText(address).replace(PORT, '');
-  return [obsProfilesDir(), streamlabsProfilesDir()]
-    .flatMap((profilesDir) => connectedProfiles(profilesDir, key))
-    .filter(({ settings }) => withoutPort(settings.server) === withoutPort(server));
 }
 
 /** Called whenever OBS has ended, because OBS then saves its link to a platform account again. */

@@ -124,13 +124,10 @@ test('connected profiles follow the ingest to another port, and profiles that pu
   await configureStreamlabs();
   layRoamingFolder({ [`${PROFILES}/C/service.json`]: otherPc, [`${PROFILES}/D/service.json`]: TWITCH }, folder);
   const before = filesIn(folder);
-  const { start, told } = openStreamerObs({ rtmpListenPort: 2035 });
-  for (let run = 0; run < 2; run++) await start();
-  await vi.waitFor(() => expect(told).toEqual([expect.stringMatching(/close and reopen it/)]));
+  openStreamerObs({ rtmpListenPort: 2035 }).followIngest();
   const connected = [`${PROFILES}/A/service.json`, `${streamlabs}/B/service.json`];
   const moved = connected.map((path) => [path, before[path]?.replace('1935', '2035')]);
-  const services = { [SERVICES]: expect.stringContaining('2035') };
-  expect(filesIn(folder)).toMatchObject({ ...before, ...Object.fromEntries(moved), ...services });
+  expect(filesIn(folder)).toEqual({ ...before, ...Object.fromEntries(moved) });
 });
 
 test('a connected profile is unlinked from its platform, also after OBS has saved the link again', async () => {

@@ -48,15 +48,6 @@ export function readConfig(argv: readonly string[] = process.argv, env: Variable
   };
 }
 
-/** Where the streamer's OBS sends its picture. */
-export function ingestUrl({
-  rtmpHost,
-  rtmpListenPort,
-  rtmpAppPath,
-}: Pick<Config, 'rtmpHost' | 'rtmpListenPort' | 'rtmpAppPath'>): string {
-  return `rtmp://${rtmpHost}:${rtmpListenPort}/${rtmpAppPath}`;
-}
-
 export function parseLaunchArgs(argv: readonly string[]): { envName?: string; apiBaseUrl?: string } {
   const found: { envName?: string; apiBaseUrl?: string } = {};
   for (const argument of argv) {

@@ -1,7 +1,7 @@
 /** What pages can ask of the app about the streamer's own OBS. */
 import { runSteps } from '../../app/steps.ts';
 import { createStreamerObs } from '../index.ts';
-import { leavePlatforms } from '../configure.ts';
+import { followIngest, leavePlatforms } from '../configure.ts';
 
 export function openStreamerObs({ rtmpListenPort = 1935 } = {}) {
   const told: string[] = [];
@@ -21,6 +21,7 @@ export function openStreamerObs({ rtmpListenPort = 1935 } = {}) {
     /** The messages that the app has shown the streamer. */
     told,
     start: () => runSteps(whenReady ?? {}),
+    followIngest: () => followIngest({ server, key: 'rerududi' }),
     leavePlatforms: () => leavePlatforms({ server, key: 'rerududi' }),
     detect: () => handlers['streamingSoftware.detect'](undefined, asker),
     configureObs: () => handlers['streamingSoftware.configureObs'](undefined, asker),
