@@ -17,7 +17,7 @@ interface Trouble {
 }
 
 /** What lasts so many times its `overSec` is more than a platform that takes and refuses the broadcast again and again. */
-const LASTING = 5;
+const LASTING = 4;
 
 /**
  * Tells each trouble once it has lasted for a while, with the cause of that moment, and later each other cause. The
