@@ -82,7 +82,7 @@ test.each([
     await eventually(() => working.isReceiving);
     await happen();
     await app.ask('window.told = []; zorv.streaming.onStatus((status) => told.push(status)); 0');
-    await sleep(30_000);
+    await sleep(20_000);
     await app.ask('zorv.golive.stop()');
     await eventually(() => working.latest?.end);
     await sleep(2000);
