@@ -39,7 +39,10 @@ export class OnAir {
     private readonly world: OnAirWorld,
     private readonly rules: OnAirRules,
   ) {
-    const fanOutWorld = { ...world, source: () => (this.#isOnlyCardLeft ? null : world.source()) };
+    // After the end of a broadcast, no platform may begin with nothing but the card.
+    const isOver = () =>
+      ['none', 'ended in OBS'].includes(this.phase) && world.parts.delay.delayState().activeSec === 0;
+    const fanOutWorld = { ...world, source: () => (isOver() ? null : world.source()) };
     this.fanOut = new FanOut(fanOutWorld, {
       ...rules,
       isPlayingOut: () => this.phase === 'playing out',
@@ -54,17 +57,9 @@ export class OnAir {
 
   get phase(): BroadcastPhase {
     if (this.#stop) return this.#stop.phase;
-    if (!this.fanOut.hasBegun) return this.rules.isAsked() ? 'due' : 'none';
-    return this.#isEndedInObs ? 'ended in OBS' : 'on air';
-  }
-
-  get #isEndedInObs(): boolean {
-    return !this.rules.isAsked() && this.rules.hasEndedInObs();
-  }
-
-  /** A platform that begins now would show a new broadcast with nothing but the card. */
-  get #isOnlyCardLeft(): boolean {
-    return this.#isEndedInObs && this.world.parts.delay.delayState().activeSec === 0;
+    const isAsked = this.rules.isAsked();
+    if (!this.fanOut.hasBegun) return isAsked ? 'due' : 'none';
+    return !isAsked && this.rules.hasEndedInObs() ? 'ended in OBS' : 'on air';
   }
 
   /** When the streamer pressed Stop, while viewers still get the delayed part. Otherwise null. */

@@ -134,8 +134,6 @@ export interface BroadcastSession {
   destinationExited(record: DestinationFigures): void;
   finalize(endReason: BroadcastEndReason, records: readonly DestinationFigures[]): void;
   clearLastSummary(): void;
-  /** Another account takes over: there will be no summary of a broadcast that still ends. */
-  forget(): void;
 }
 
 export interface Previews {

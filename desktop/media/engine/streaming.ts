@@ -32,7 +32,7 @@ import type { CloudRelayConfig } from '#shared/streaming/cloud-relay.ts';
 import { isOnAir, isWanted } from '#shared/streaming/broadcast-phase.ts';
 import { DEFAULT_CANVAS_ID } from '#shared/streaming/codec-caps.ts';
 import { splitRtmpUrl } from '../fan-out/dest-args.ts';
-import { bestOf, isDue, isTaken } from '../fan-out/reception.ts';
+import { isDue, isTaken } from '../fan-out/reception.ts';
 import type { ProgramSource } from '../fan-out/send-plan.ts';
 import { Broadcast } from './broadcast.ts';
 import { openIngest, type ListenerConfig } from './ingest.ts';
@@ -173,7 +173,7 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
   /** Does nothing after a short sleep, or later, when it would end what the streamer has begun in the meantime. */
   #endAfterSleep(): void {
     if (!this.#sleep.wasTooLong) return;
-    if (this.broadcast.endAfterSleep()) this.emitStatus({ reason: 'ended-asleep' });
+    this.broadcast.endAfterSleep();
     this.world.host
       .onStudioEnd('asleep')
       .catch((error: unknown) =>
@@ -405,14 +405,15 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
     };
   }
 
-  /** Where the broadcast goes, as far as the account that is signed in may know it. */
+  /** Where the broadcast goes, which only the account may know that has begun it. */
   get #receivers() {
     const { records, skipped } = this.broadcast.fanOut;
     const { lastSummary } = this.#parts.session;
     const served = records.filter(({ isStopped }) => !isStopped);
-    if (this.#ownerPresence !== 'guest') return { records, skipped, served, lastSummary };
-    // A guest hears only what is true for all platforms, so that no news names one of them.
-    return { records: [], skipped: [], served: bestOf(served), lastSummary: null };
+    if (this.#ownerPresence !== 'guest') return { records, skipped, lastSummary, served };
+    // News names only a platform that fares worse than another, so a guest hears of a single one.
+    const taken = served.filter(isTaken).slice(0, 1);
+    return { records: [], skipped: [], lastSummary: null, served: taken.length > 0 ? taken : served };
   }
 
   #situation(): Situation {

@@ -192,7 +192,6 @@ export class FanOut {
   /** Another account takes over, and must not read where the last broadcast went. */
   forget(): void {
     this.#senders.serve([]);
-    this.#skipped = [];
   }
 
   #endAll(reason: string): void {

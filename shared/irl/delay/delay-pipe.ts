@@ -99,10 +99,7 @@ export const ABSORB_MIN_SEC = 3;
 
 /** A longer pause between two calls of `tick` means that the PC has slept or could not keep up. */
 const OVERDUE_MS = 1000;
-/**
- * A standstill of at least this length counts as a sleep of the whole PC. Sources have to connect again after it, and so
- * leave out what they have missed.
- */
+/** After a longer one, each source connects again, and leaves out what it has missed. */
 export const SHORTEST_SLEEP_MS = 30_000;
 
 const STOPPED: DelayReply = { ok: false, reason: 'stopped' };
@@ -162,10 +159,10 @@ export class DelayPipe {
   /** Sends what viewers should see by now, even if the call comes late. */
   tick(): void {
     const now = this.#now();
-    const sinceStepMs = now - this.#steppedAt;
+    const pauseMs = now - this.#steppedAt;
     this.#steppedAt = now;
     // Otherwise viewers would miss all that is stored, and then wait until the delay is full again.
-    if (sinceStepMs >= SHORTEST_SLEEP_MS) this.#pace.at += sinceStepMs;
+    if (pauseMs >= SHORTEST_SLEEP_MS) this.#pace.at += pauseMs;
     if (this.#phase === PHASE.LIVE || this.#phase === PHASE.DRAINING) this.#release(now);
     else if (this.#phase === PHASE.BUILDING && !this.#resume(now, this.#targetMs)) this.#card.pump(now);
   }

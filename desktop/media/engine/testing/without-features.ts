@@ -103,7 +103,6 @@ const noSession: BroadcastSession = {
   destinationExited: nothing,
   finalize: nothing,
   clearLastSummary: nothing,
-  forget: nothing,
 };
 
 const noPreviews: Previews = {
