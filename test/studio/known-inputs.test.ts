@@ -39,6 +39,8 @@ async function save({ service }: Bench, { scenes }: Studio, id: number, ...sourc
 }
 
 const other = native('game', 'game_capture');
+/** By then, the app has noted what the streamer has changed. */
+const NOTED_MS = 500;
 
 test.each<[what: string, source: object, leave: (bench: Bench, studio: Studio) => Promise<number | void>]>([
   [
@@ -140,8 +142,21 @@ test('a microphone that is added to OBS again is muted, on a page from the first
   await stop();
 });
 
-/** By then, the app has noted the change, and muted the microphone in other scenes. */
-const NOTED_MS = 2000;
+test('a new text does not look like a deleted one that had the same name', async () => {
+  const { start } = await startScenes([sceneOf(1, [other])]);
+  const { ask, handle, stop } = await start();
+  const obs = createObsControls(handle.remote);
+  const text = { sceneName: 'VeskStream-1', inputKind: 'text_ft2_source_v2', name: 'Text' };
+  const added = await obs.addInput(text);
+  await ask('CreateSourceFilter', { sourceName: 'Text', ...BLUR });
+  await sleep(NOTED_MS);
+  if (added.ok) await obs.removeSceneItem({ ...text, sceneItemId: added.sceneItemId });
+  await eventually(async () => expect(await obs.listInputs()).toHaveLength(1));
+  expect(await obs.addInput(text)).toMatchObject({ inputName: 'Text' });
+  await sleep(NOTED_MS);
+  expect(await ask('GetSourceFilterList', { sourceName: 'Text' })).toEqual({ filters: [] });
+  await stop();
+});
 
 test('a microphone has one mute in all scenes, also in new ones, whichever of its inputs is pressed', async () => {
   const bench = await startScenes([1, 2, 3].map((id) => sceneOf(id, [mic])));

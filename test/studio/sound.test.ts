@@ -3,13 +3,16 @@ import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { call } from '../../desktop/main/managed-obs/connection/requests.ts';
+import { writeScene } from '../../dev/service/scenes.ts';
 import { startSink } from '../../dev/sinks/sink.ts';
 import { assignTracks, type ObsTrackRouting } from '#shared/audio/audio-matrix.ts';
+import { recordOf } from '#shared/outside-data.ts';
 import { multicastOutputUrl, multicastSourceUrl } from '#shared/streaming/multitrack-source.ts';
 import { eventually } from '../support/eventually.ts';
 import { probe } from '../support/media.ts';
 import { readTones } from '../support/tones.ts';
 import { native, sceneOf } from './scenes.ts';
+import { startScenes } from './start-scenes.ts';
 import { prepareStudio } from './start-studio.ts';
 
 /** ffmpeg lists the tracks after 2.5 s in place of 5 s, which is enough, because key frames come every 2 s. */
@@ -104,4 +107,22 @@ test('OBS records from Go Live to Stop, and leaves the music out', async () => {
   const { mic, music, game } = TONES;
   expect(await readTones(join(String(recordDirectory), file), 1, [mic, music, game])).toEqual([[mic, game]]);
   await studio.stop();
+});
+
+test('music stays out of the recording under any name, also after a restart of OBS and in a new scene', async () => {
+  const bench = await startScenes([sceneOf(1, [native('game', 'game_capture')])]);
+  const audioSplit = { enabled: true, musicSource: 'Музыка' };
+  const first = await bench.start();
+  const [sceneName, inputKind] = ['VeskStream-1', 'wasapi_process_output_capture'];
+  for (const inputName of ['Музыка', 'Игра']) await first.ask('CreateInput', { sceneName, inputName, inputKind });
+  await eventually(() => expect(bench.row(1).sources).toHaveLength(3));
+  await first.stop();
+  const { ask, scenes: pages, stop } = await bench.start({ audioSplit });
+  const isRecorded = async (inputName: string) =>
+    recordOf((await ask('GetInputAudioTracks', { inputName })).inputAudioTracks)[2];
+  expect([await isRecorded('s1-src'), await isRecorded('s1-src-2')]).toEqual([false, true]);
+  writeScene(bench.service.state, sceneOf(2, [{ ...native('new', inputKind), obsName: 'Музыка' }]));
+  expect(await pages.handlers['studio.applyScene']({ id: 2, activate: false })).toEqual({ ok: true, applied: true });
+  expect(await isRecorded('s2-new')).toBe(false);
+  await stop();
 });
