@@ -6,7 +6,9 @@ import { isStudioCamera } from '../../desktop/main/managed-obs/scene-build/camer
 import { ClosedWebcams } from './closed-webcams.ts';
 import { CopiesWatch } from './copies-watch.ts';
 import type { PaperInput, PaperItem } from './paper-collection.ts';
+import { read } from './paper-disk.ts';
 import { HOME, MISSING_KIND, type PaperObs, sizeOf } from './paper-obs.ts';
+import { fileOf } from './paper-scenes.ts';
 import type { Tell } from './play-events.ts';
 import { CANVAS, type ScenesStage } from './scenes-stage.ts';
 import { type Device, isInObsAlone, sourcesOf, tagOf, UNSEEN_MS, type Value, Wishes } from './wishes.ts';
@@ -279,7 +281,8 @@ export class EditsWatch {
     for (const id of SCENES) {
       const shown = withGrouped(obs, id, 'tag-cam', (item) => item.isEnabled).filter(({ isEnabled }) => isEnabled);
       const [copy, ...others] = withGrouped(obs, id, 'tag-cam');
-      if (!copy || shown.length > 0) continue;
+      const isAtHome = read(fileOf(HOME)).includes(`"${obsName(id)}"`);
+      if (!copy || shown.length > 0 || !isAtHome) continue;
       const key = `${id} tag-cam visible`;
       const camera = this.sceneAt(id).sources.find(({ type }) => type === 'camera');
       const isSameWebcam = recordOf(camera).deviceId === obs.inputs.get(copy.input)?.settings.video_device_id;

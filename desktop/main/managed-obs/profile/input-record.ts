@@ -24,16 +24,10 @@ export class InputRecord implements KnownInputs {
   constructor(private readonly baseDir: string) {
     const { open, inputs, devices } = recordOf(readJson(inputRecordPath(baseDir)));
     this.open = filledText(open);
-    this.inputs = new Map(
-      listOf(inputs)
-        .map(listOf)
-        .map(([name, input]) => [name, readKnownInput(recordOf(input))]),
-    );
-    this.devices = new Map(
-      listOf(devices)
-        .map(listOf)
-        .map(([device, sound]) => [device, recordOf(sound)]),
-    );
+    this.inputs = readMap(inputs, ({ id, device, sound }) => {
+      return { id, device: filledText(device), sound: recordOf(sound) };
+    });
+    this.devices = readMap(devices, (sound) => sound);
   }
 
   note(name: unknown, input: KnownInput): void {
@@ -61,8 +55,8 @@ export class InputRecord implements KnownInputs {
   /** Never fails. */
   save(): Promise<void> {
     return this.#inTurn(async () => {
-      const [inputs, devices] = [[...this.inputs], [...this.devices].slice(-MOST_DEVICES)];
-      const content = JSON.stringify({ open: this.open, inputs, devices });
+      const devices = Object.fromEntries([...this.devices].slice(-MOST_DEVICES));
+      const content = JSON.stringify({ open: this.open, inputs: Object.fromEntries(this.inputs), devices });
       await writeFiles([{ path: inputRecordPath(this.baseDir), content }]).catch((error: unknown) =>
         console.warn(`[studio] an input may come back without its mute and its filters: ${errorText(error)}`),
       );
@@ -86,9 +80,8 @@ export class InputRecord implements KnownInputs {
   }
 }
 
-const readKnownInput = ({ id, device, sound }: Saved): KnownInput => {
-  return { id, device: filledText(device), sound: recordOf(sound) };
-};
+const readMap = <Value>(saved: unknown, read: (value: Saved) => Value): Map<unknown, Value> =>
+  new Map(Object.entries(recordOf(saved)).map(([key, value]) => [key, read(recordOf(value))]));
 
 function withSound(source: Saved, sound: Saved): Saved {
   const saved = new Map(listOf(source.filters).map((filter) => [recordOf(filter).name, recordOf(filter)]));

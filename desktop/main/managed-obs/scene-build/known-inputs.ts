@@ -20,7 +20,10 @@ export interface KnownInputs {
   readonly devices: ReadonlyMap<unknown, ObsData>;
 }
 
-/** Calls `run` with all inputs as they are set now. Until `run` has ended, nothing is noted: a new input isn't set yet. */
+/**
+ * Calls `run` with all inputs as they are set now. Until `run` has ended, nothing is noted, because a new input isn't set
+ * yet.
+ */
 export type WithKnownInputs = <Answer>(run: (known: KnownInputs) => Promise<Answer>) => Promise<Answer>;
 
 /** An input that the streamer adds has no name here: it isn't the deleted one that may have had the same name. */
