@@ -367,9 +367,7 @@ export class EditsWatch {
         const isDue = this.isOrdinary(Number(id)) && Date.now() > wishes.troubledAt + STATUS_EVERY_MS;
         return isDue ? [itemsOf(obs, Number(id), tag).length > 0] : [];
       }
-      // While the app builds a scene that isn't on air, a source that the app is adding may still be hidden.
-      if (obs.isBeingBuilt && obs.program !== obsName(Number(id))) return [];
-      const items = withGrouped(obs, Number(id), tag);
+      const items = withGrouped(obs, Number(id), tag).filter((item) => !obs.isBeingAdded(item));
       // If the scene has several copies of a source, nobody can tell which copy the streamer has shown or hidden.
       const isAlone = sourcesOf(this.sceneAt(Number(id)), tag).length < 2;
       return isAlone ? items.map(({ isEnabled }) => isEnabled) : [];

@@ -82,11 +82,13 @@ export class FollowedInputs {
 
   async #look(name: string, { oldInputName, inputMuted }: ObsData, { isLeft }: OpenCollection): Promise<void> {
     const found = await readInput(name, this.#ask);
-    if (await isLeft()) return;
+    const hasLeft = await isLeft();
     if (oldInputName !== undefined) this.#record.rename(oldInputName, name);
     const before = this.#record.inputs.get(name);
-    // A page may have deleted the input at the very moment in which the streamer has muted it.
-    const input = found ?? (before && inputMuted !== undefined && withMute(before, inputMuted));
+    // The same key may mute the input and open another collection, or a page may delete the input at that very moment.
+    const pressed = before && inputMuted !== undefined ? withMute(before, inputMuted) : undefined;
+    if (hasLeft) return pressed && this.#record.note(name, pressed);
+    const input = found ?? pressed;
     if (input) await this.#note(name, input, before);
     if (!found) this.#record.inputs.delete(name);
   }
