@@ -76,7 +76,7 @@ export function createFollowedScenes(handle: ReadyHandle, world: FollowedScenesW
   const showAgain = (overlay: Overlay) => void builder.catchUpOverlay(overlay);
   const onOpened = () => {
     // What begins hidden there is read as the streamer's edit. An earlier build would show it again.
-    void inTurn(handle.hasEntered);
+    void inTurn(handle.enter);
     builder.onOpened();
     follower.onOpened();
   };
@@ -141,6 +141,8 @@ export function createFollowedScenes(handle: ReadyHandle, world: FollowedScenesW
     },
     async catchUp() {
       if (isModelEnforced) await catchUpScenes();
+      // What the streamer has shown on a page while OBS crashed doesn't begin hidden.
+      await handle.enter();
       await catchUpOverlays();
     },
     isOver,

@@ -205,9 +205,8 @@ async function establish(launch: PreparedLaunch, program: ObsProgram, started: B
   lastShow.watch(client, ready.shown);
   noteActiveCollection(client, baseDir, () => saveScenes(client, baseDir));
   const inputs = new FollowedInputs(client, baseDir);
-  const withKnownInputs = inputs.withKnown;
   const onStopped = () => maskObsLogs(baseDir);
-  const handle = createStudioHandle({ ...launch, ...ready, program, client, withKnownInputs, onStopped });
+  const handle = createStudioHandle({ ...launch, ...ready, program, client, inputs, onStopped });
   await launch.onReady?.(handle);
   await inputs.enter();
   return { ...handle, streamsToTwitch: await startSending(started, ready) };

@@ -11,6 +11,7 @@ test('a scene that was deleted in OBS no longer counts as chosen after an attemp
     client: { request, gone: new AbortController().signal },
     scenes,
     lastShow: new LastShow(),
+    inputs: {},
   };
   const handle = createStudioHandle(studio as unknown as SteeredStudio);
   await handle.setScene(2);

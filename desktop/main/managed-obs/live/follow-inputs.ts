@@ -22,6 +22,8 @@ export class FollowedInputs {
   readonly #record: InputRecord;
   /** What OBS has told of each input since the app last looked, by the inputs' names. */
   #changed: Map<unknown, ObsData> | undefined;
+  #visit: AbortSignal | undefined;
+  #entered = Promise.resolve();
   readonly #inTurn = createInTurn();
   readonly #ask: Ask = (type, data) => call(this.obs, type, data);
 
@@ -33,17 +35,20 @@ export class FollowedInputs {
     obs.onEvent((event) => this.#hear(event));
   }
 
-  /** Notes the inputs of the scene collection that OBS has opened. To be called before viewers see OBS. Never fails. */
+  /** Resolves once the open scene collection begins as the streamer has left the one before. Never fails. */
   enter(): Promise<void> {
+    const { name, left, isLeft } = this.obs.collection();
+    if (left === this.#visit) return this.#entered;
+    this.#visit = left;
     this.#changed = undefined;
-    return this.#noteInTurn(async () => {
-      const { name, isLeft } = this.obs.collection();
+    this.#entered = this.#noteInTurn(async () => {
       const now = await this.#read();
       if (await isLeft()) return;
       if (name === COLLECTION && this.#record.open !== name)
         await beginClosed(this.baseDir, this.#record, now, this.#ask);
       this.#record.noteAll(name, now);
     });
+    return this.#entered;
   }
 
   readonly withKnown: WithKnownInputs = (run) =>
