@@ -163,3 +163,13 @@ test('a scene’s last source is only hidden at the service when it is taken out
   await scenes.write(1);
   expect(state.scene).toMatchObject({ sources: [{ id: 'b', visible: true }] });
 });
+
+test('the app still knows the scenes after an answer without any, as from a service in trouble', async () => {
+  let isInTrouble = false;
+  const { scenes } = serviceWith(sceneOf(page('a')), () => (isInTrouble ? Promise.resolve(ok({})) : undefined));
+  await scenes.list();
+  isInTrouble = true;
+  await vi.advanceTimersByTimeAsync(1);
+  await scenes.list();
+  expect(scenes.latest(1)?.sources).toHaveLength(1);
+});

@@ -175,7 +175,9 @@ export function createServiceScenes(apiFetch: ApiFetch) {
       if (!ok || !isRecord(data)) return undefined;
       const scenes = listOf(data.scenes).map(recordOf);
       const ids = scenes.flatMap(({ id }) => finiteNumber(id) ?? []);
-      for (const [id, row] of latest) if (row.askedAt < askedAt && !ids.includes(row.id)) latest.delete(id);
+      // A service in trouble may answer without any scenes.
+      const isGone = (row: SceneRow) => ids.length > 0 && row.askedAt < askedAt && !ids.includes(row.id);
+      for (const [id, row] of latest) if (isGone(row)) latest.delete(id);
       return {
         rows: scenes.flatMap((row) => remember(row, askedAt) ?? []),
         ids,
