@@ -58,7 +58,7 @@ async function play(random: Random, clock: PaperClock, tell: Tell): Promise<void
     (host) =>
       new PlatformNotices(host, {
         isServed: () => watch.isServedOn(host),
-        isDue: () => watch.isDueOn(host),
+        isDue: () => !stage.service.isPerhapsGuestSignedIn && watch.isDueOn(host),
         beganAt: () => {
           const { soFar } = streamer;
           const ends = [soFar.lastAt('End for everyone'), soFar.lastAt('Stop Streaming in OBS')];

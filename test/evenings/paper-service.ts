@@ -96,6 +96,11 @@ export class PaperService {
     return this.#heardOwner !== this.owner;
   }
 
+  /** Whether the app must not name the platforms of the broadcast, because another account may read it. */
+  get isPerhapsGuestSignedIn(): boolean {
+    return !this.isOwnerSignedIn || (!this.isAccountKnown && this.#mood !== 'signed out');
+  }
+
   get mood(): ServiceMood {
     return this.isOwnerSignedIn ? this.#mood : 'signed out';
   }

@@ -18,8 +18,7 @@ export interface SendWatchWorld {
 }
 
 export class SendWatch {
-  /** The figures of the last look, at first those of an ffmpeg that has sent nothing. */
-  #sent = '0 ';
+  #sent = '';
   #sendingMs = 0;
   #stuckMs = 0;
   readonly #lag = new SendLag();
@@ -35,7 +34,7 @@ export class SendWatch {
 
   /** The destination may go on to take data, or turn out to be stuck. */
   get isStandingStill(): boolean {
-    return this.#stuckMs >= STANDS_STILL_AFTER_MS;
+    return this.#stuckMs >= STANDS_STILL_AFTER_MS && this.#figures === this.#sent;
   }
 
   get isStuck(): boolean {
@@ -56,14 +55,18 @@ export class SendWatch {
   }
 
   /** ffmpeg's figures stop changing when the destination takes no more data. */
+  get #figures(): string {
+    const { bytes = 0, time = '' } = this.world.progress() ?? {};
+    return `${bytes} ${time}`;
+  }
+
   #look(): void {
-    const { sourceWidth, bytes = 0, time = '' } = this.world.progress() ?? {};
+    const { sourceWidth, time = '' } = this.world.progress() ?? {};
     // Until ffmpeg knows the format of its input, it sends nothing, which isn't the destination's fault. That takes
     // long if the stream promises sound that never comes.
     if (sourceWidth === undefined) return;
-    const sent = `${bytes} ${time}`;
-    const isSending = sent !== this.#sent;
-    this.#sent = sent;
+    const isSending = this.#figures !== this.#sent;
+    this.#sent = this.#figures;
     if (isSending) this.#sendingMs += LOOK_MS;
     this.#stuckMs = isSending || !this.world.isInputFlowing() ? 0 : this.#stuckMs + LOOK_MS;
     this.#noteLag(time);
