@@ -408,12 +408,12 @@ export class Streaming extends EventEmitter<{ status: [StatusEvent] }> implement
   /** Where the broadcast goes, which only the account may know that has begun it. */
   get #receivers() {
     const { records, skipped } = this.broadcast.fanOut;
-    const { lastSummary } = this.#parts.session;
     const served = records.filter(({ isStopped }) => !isStopped);
-    if (this.#ownerPresence !== 'guest') return { records, skipped, lastSummary, served };
+    const { lastSummary } = this.#parts.session;
+    if (this.#ownerPresence !== 'guest') return { records, skipped, served, lastSummary };
     // News names only a platform that fares worse than another, so a guest hears of a single one.
-    const taken = served.filter(isTaken).slice(0, 1);
-    return { records: [], skipped: [], lastSummary: null, served: taken.length > 0 ? taken : served };
+    const taken = served.find(isTaken);
+    return { records: [], skipped: [], served: taken ? [taken] : served, lastSummary: null };
   }
 
   #situation(): Situation {
