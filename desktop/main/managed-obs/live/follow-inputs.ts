@@ -22,6 +22,7 @@ export class FollowedInputs {
   readonly #record: InputRecord;
   /** What OBS has told of each input since the app last looked, by the inputs' names. */
   #changed: Map<unknown, ObsData> | undefined;
+  /** Aborted once OBS leaves the scene collection for which `enter` was called last. */
   #visit: AbortSignal | undefined;
   #entered = Promise.resolve();
   readonly #inTurn = createInTurn();
