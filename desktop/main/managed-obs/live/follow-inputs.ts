@@ -12,7 +12,7 @@ import type { KnownInput, WithKnownInputs } from '../scene-build/known-inputs.ts
 import { readInput, tune } from '../scene-build/sound-and-filters.ts';
 import { isInternalProbe } from '../scene-name.ts';
 import { beginClosed } from './begin-closed.ts';
-import { muteInOtherScenes, withMute } from './one-mute.ts';
+import { muteInOtherScenes, noteInAllScenes, withMute } from './one-mute.ts';
 
 const CHANGES = /^(Input(Created|Removed|NameChanged|MuteState|VolumeChanged|Audio)|SourceFilter)/;
 /** One key may turn the inputs of several scenes in turn, and would turn back what the app has turned meanwhile. */
@@ -93,7 +93,7 @@ export class FollowedInputs {
     const before = this.#record.inputs.get(name);
     // The same key may mute the input and open another collection, or a page may delete the input at that very moment.
     const pressed = before && inputMuted !== undefined ? withMute(before, inputMuted) : undefined;
-    if (hasLeft) return pressed && this.#record.note(name, pressed);
+    if (hasLeft) return pressed && noteInAllScenes(pressed, this.#record);
     const input = found ?? pressed;
     if (input) await this.#note(name, input, before);
     if (!found) this.#record.inputs.delete(name);

@@ -30,6 +30,12 @@ export async function muteInOtherScenes(
   }
 }
 
+/** For a press right before OBS left the scene collection, whose inputs can no longer be muted. */
+export function noteInAllScenes({ device, sound }: KnownInput, record: InputRecord): void {
+  for (const [name, other] of record.inputs)
+    if (device !== undefined && other.device === device) record.note(name, withMute(other, sound.muted));
+}
+
 export const withMute = ({ sound, ...input }: KnownInput, muted: unknown): KnownInput => {
   return { ...input, sound: { ...sound, muted } };
 };
