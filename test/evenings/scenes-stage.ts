@@ -190,7 +190,6 @@ export function createScenesStage({ isOnDisk }: ScenesStageOptions) {
         apiFetch,
       } as unknown as SteeredStudio);
       await scenes.ready({ handle, goesOn, reapplyStudioAudioMatrix: () => Promise.resolve() });
-      await inputs.enter();
       await startSending(launch as unknown as BringUp, ready);
       running = obs;
       hasObsStarted = true;

@@ -75,8 +75,9 @@ export function createFollowedScenes(handle: ReadyHandle, world: FollowedScenesW
 
   const showAgain = (overlay: Overlay) => void builder.catchUpOverlay(overlay);
   const onOpened = () => {
+    const entered = handle.enter();
     // What begins hidden there is read as the streamer's edit. An earlier build would show it again.
-    void inTurn(handle.enter);
+    void inTurn(() => entered);
     builder.onOpened();
     follower.onOpened();
   };
@@ -141,8 +142,8 @@ export function createFollowedScenes(handle: ReadyHandle, world: FollowedScenesW
     },
     async catchUp() {
       if (isModelEnforced) await catchUpScenes();
-      // What the streamer has shown on a page while OBS crashed doesn't begin hidden.
       await handle.enter();
+      // What begins hidden may have been shown on a page since.
       await catchUpOverlays();
     },
     isOver,

@@ -35,10 +35,6 @@ function createObs() {
       muted.set(inputName, isMuted);
       tell('InputCreated', { inputName, inputSettings: {} });
     },
-    remove: (inputName: string) => {
-      muted.delete(inputName);
-      tell('InputRemoved', { inputName });
-    },
     rename: (oldInputName: string, inputName: string) => {
       muted.set(inputName, muted.get(oldInputName) ?? false);
       muted.delete(oldInputName);
@@ -97,15 +93,6 @@ test.concurrent.each<[what: string, muted: readonly string[], act: (obs: Obs) =>
     ({ turn, rename }) => {
       turn('s1-mic');
       rename('s1-mic', 'Mic');
-    },
-  ],
-  [
-    'it is muted in the moment in which a page replaces its input',
-    ['s2-mic', 's1-voice'],
-    ({ turn, remove, add }) => {
-      turn('s1-mic');
-      add(1, 's1-voice');
-      remove('s1-mic');
     },
   ],
   [

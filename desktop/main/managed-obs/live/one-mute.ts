@@ -18,7 +18,7 @@ export async function muteInOtherScenes(
   // The streamer may have another input for the microphone in the same scene, such as one with a voice changer.
   const beside = new Set(scenes.filter((names) => names.includes(pressed)).flat());
   const isMuted = async (inputName: unknown) =>
-    (await ask('GetInputMute', { inputName }).catch(unlessRefused))?.inputMuted ?? muted;
+    (await ask('GetInputMute', { inputName }).catch(unlessRefused))?.inputMuted;
   for (const [inputName, other] of record.inputs) {
     if (other.device !== device || beside.has(asText(inputName))) continue;
     const isSame = (await isMuted(inputName)) === muted;
@@ -30,12 +30,6 @@ export async function muteInOtherScenes(
   }
 }
 
-/** For a press right before OBS left the scene collection, whose inputs can no longer be muted. */
-export function noteInAllScenes({ device, sound }: KnownInput, record: InputRecord): void {
-  for (const [name, other] of record.inputs)
-    if (device !== undefined && other.device === device) record.note(name, withMute(other, sound.muted));
-}
-
-export const withMute = ({ sound, ...input }: KnownInput, muted: unknown): KnownInput => {
+const withMute = ({ sound, ...input }: KnownInput, muted: unknown): KnownInput => {
   return { ...input, sound: { ...sound, muted } };
 };
