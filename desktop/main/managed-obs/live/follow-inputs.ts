@@ -82,7 +82,7 @@ export class FollowedInputs {
         const input = await readInput(asText(name), this.#ask);
         if (await visit.isLeft()) return;
         if (input) await this.#note(asText(name), input);
-        else this.#record.inputs.delete(name);
+        else this.#record.forget(name);
       }
     });
   }

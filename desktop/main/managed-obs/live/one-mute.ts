@@ -25,11 +25,7 @@ export async function muteInOtherScenes(
     // The streamer has pressed again, and that press counts in all scenes, too.
     if ((await isMuted(pressed)) !== muted) return;
     // Noted before OBS tells of it: whatever else differs from the record is a press.
-    record.inputs.set(inputName, withMute(other, muted));
+    record.noteMute(inputName, muted);
     if (!isSame) await ask('SetInputMute', { inputName, inputMuted: muted }).catch(unlessRefused);
   }
 }
-
-const withMute = ({ sound, ...input }: KnownInput, muted: unknown): KnownInput => {
-  return { ...input, sound: { ...sound, muted } };
-};

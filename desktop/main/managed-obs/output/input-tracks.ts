@@ -6,7 +6,7 @@ import { filledText, listOf, recordOf } from '#shared/outside-data.ts';
 import type { ObsClient } from '../connection/obs-client.ts';
 import { call } from '../connection/requests.ts';
 import { isStudioCamera, STUDIO_CAMERA } from '../scene-build/cameras.ts';
-import { type OldNames, titleOf } from '../scene-build/which-input.ts';
+import { isSameTitle, type OldNames } from '../scene-build/which-input.ts';
 import { isInternalProbe } from '../scene-name.ts';
 
 type Obs = Pick<ObsClient, 'request'>;
@@ -26,8 +26,8 @@ export async function listInputNames(obs: Obs): Promise<string[]> {
 
 /** The app renames inputs when it rebuilds a scene: the "Mic" that the streamer has chosen may now be "s13-mic". */
 export function currentName(chosen: string, liveNames: readonly string[], former: OldNames): string {
-  const live = liveNames.find((name) => titleOf(name, former) === titleOf(chosen, former));
-  if (live === undefined || liveNames.includes(chosen)) return chosen;
+  const live = liveNames.includes(chosen) ? undefined : liveNames.find((name) => isSameTitle(name, chosen, former));
+  if (live === undefined) return chosen;
   console.log(`[studio] audio-matrix: bus '${chosen}' → live OBS input '${live}' (name-drift healed)`);
   return live;
 }
@@ -49,7 +49,7 @@ export function resolveInputTracks(
 
 /** Each scene has inputs of its own: "s1-mic" and "s2-mic" are the same microphone. The usual camera stands for all. */
 export const isSameSound = (chosen: string, other: string, former: OldNames): boolean =>
-  chosen === STUDIO_CAMERA ? isStudioCamera(other) : titleOf(chosen, former) === titleOf(other, former);
+  chosen === STUDIO_CAMERA ? isStudioCamera(other) : isSameTitle(chosen, other, former);
 
 /** Skips inputs that OBS refuses, because they have no sound or were removed. */
 export async function routeInputs(obs: Obs, entries: readonly TrackAssignment[]): Promise<void> {

@@ -47,7 +47,7 @@ test.each<
   ['a new microphone in place of another', mic('s1-mic', 'Desk'), [mic('s1-mic', 'Face')], [], 's1-mic'],
   ['a new microphone', mic('s1-voice', 'Desk'), [mic('s1-mic', 'Face')], []],
   ['a page that other scenes show under its old name', page('s1-chat'), [page('Chat')], [], 'Chat', 'Chat'],
-  ['a new page with the name of a deleted one', page('s1-chat'), [page('s1-alerts')], [page('s1-chat')]],
+  ['a new page with the name of a deleted one', page('Chat'), [page('s1-alerts')], [page('Chat')]],
 ])('%s sounds and looks like the right input', (_what, input, there, gone, begins, former) => {
   const known = [...there, ...gone].map((each) => {
     const [device, sound] = [deviceOf(each), { title: each.name }];

@@ -26,7 +26,7 @@ export interface KnownInputs {
  */
 export type WithKnownInputs = <Answer>(run: (known: KnownInputs) => Promise<Answer>) => Promise<Answer>;
 
-/** An input that the streamer adds has no name here: it isn't the deleted one that may have had the same name. */
+/** `former` is the name that the input had in OBS so far. */
 export function soundBefore(input: Input, { inputs, devices }: KnownInputs, former?: string): ObsData | undefined {
   const device = deviceOf(input);
   const before = [input.name, former].map((name) => inputs.get(name)).find((each) => isSameKind(each?.id, input.id));

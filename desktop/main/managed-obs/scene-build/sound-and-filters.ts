@@ -95,7 +95,7 @@ export async function tune(inputName: string, saved: ObsData, ask: Ask): Promise
 export function tuningNewInputs(request: ObsClient['request'], withKnownInputs: WithKnownInputs): ObsClient['request'] {
   const createInput = async (data: ObsData, known: KnownInputs): Promise<ObsData> => {
     const { sceneName, inputName, inputKind, inputSettings, sceneItemEnabled = true } = data;
-    const before = soundBefore({ id: inputKind, settings: inputSettings }, known);
+    const before = soundBefore({ name: inputName, id: inputKind, settings: inputSettings }, known);
     if (!before) return request('CreateInput', data);
     const answer = await request('CreateInput', { ...data, sceneItemEnabled: false });
     await tune(String(inputName), before, request);

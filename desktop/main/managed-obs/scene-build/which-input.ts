@@ -91,11 +91,29 @@ export function inputNamesInObs({ id: sceneId, scene }: SceneLike, there: readon
 export const wasNamed = (name: string, lastName: unknown, lastNames: OldNames): boolean =>
   isStudioCamera(name) ? isStudioCamera(lastName) : (lastNames.get(name) ?? name) === lastName;
 
-/** The same for all inputs that the streamer knows by one name, such as "Mic", "s1-mic" and "s2-mic". */
-export function titleOf(name: string, former: OldNames): string {
-  const title = (former.get(name) ?? name).replace(/^s\d+-/, '').toLowerCase();
-  return title.replace(/[^\p{L}\p{M}\p{N}]/gu, '') || title;
+/** Whether the two have a name in common, now or in OBS so far, such as "Mic", "s1-mic" and "s2-mic". */
+export function isSameTitle(one: string, other: string, former: OldNames): boolean {
+  const titles = titlesOf(one, former);
+  return titlesOf(other, former).some((title) => titles.includes(title));
 }
+
+function titlesOf(name: string, former: OldNames): string[] {
+  const others = [...former].flatMap<string>(([now, before]) =>
+    now === name ? [before] : before === name ? [now] : [],
+  );
+  return [name, ...others].flatMap((each) => {
+    const title = each.replace(NUMBERED, '').toLowerCase();
+    // The app names all sources like this whose names in OBS have no letters from a to z.
+    const saysNothing = isNamedByApp(each) && /^src(-\d+)?$/.test(title);
+    return saysNothing ? [] : [title.replace(/[^\p{L}\p{M}\p{N}]/gu, '') || title];
+  });
+}
+
+/** The app begins the names of inputs with the numbers of their scenes. */
+const NUMBERED = /^s\d+-/;
+
+/** No other source gets such a name. */
+export const isNamedByApp = (name: unknown): boolean => isOwnInputName(name) || NUMBERED.test(asText(name));
 
 /** In the form of OBS's scene files. */
 export interface Input {
