@@ -57,6 +57,7 @@ function start(destination: Partial<ResolvedDestination> & { port: number }, sou
     {
       source: () => ({ ...program, ...source }),
       publishAt: (url) => ingest.publishOn(new URL(url).pathname),
+      isOnlyCardLeft: () => false,
       startFfmpeg(options) {
         const onLine = (line: string) => {
           said.push(line);

@@ -39,13 +39,11 @@ export class OnAir {
     private readonly world: OnAirWorld,
     private readonly rules: OnAirRules,
   ) {
-    // After the end of a broadcast, no platform may begin with nothing but the card.
-    const isOver = () =>
-      ['none', 'ended in OBS'].includes(this.phase) && world.parts.delay.delayState().activeSec === 0;
-    const fanOutWorld = { ...world, source: () => (isOver() ? null : world.source()) };
-    this.fanOut = new FanOut(fanOutWorld, {
+    this.fanOut = new FanOut(world, {
       ...rules,
       isPlayingOut: () => this.phase === 'playing out',
+      isOnlyCardLeft: () =>
+        ['none', 'ended in OBS'].includes(this.phase) && world.parts.delay.delayState().activeSec === 0,
       onAllEnded: () => {
         if (this.phase === 'ending') this.#stop = undefined;
         world.parts.delay.broadcastEnded();

@@ -16,7 +16,7 @@ function createDestination({ serverUrl = 'rtmp://a.example/app', source = progra
   const { startFfmpeg, started } = createPaperFfmpegs();
   const input = { isSilent: false, position: 0, sequenceHeader: () => undefined };
   const publishAt = (url: string) => (url === program.sourceUrl ? input : undefined);
-  const world = { source: (): ProgramSource | null => source, publishAt, startFfmpeg };
+  const world = { source: (): ProgramSource | null => source, publishAt, startFfmpeg, isOnlyCardLeft: () => false };
   const resolvedKey = { serverUrl, streamKey: 'sk_1' };
   const record = new DestProc({ id: 1, platform: 'twitch', resolvedKey, renditionSourceUrl }, world);
   const events: unknown[] = [];

@@ -32,8 +32,9 @@ export interface DestExit {
 }
 
 export interface DestWorld {
-  /** Null while there is nothing that a new ffmpeg should send. */
   readonly source: () => ProgramSource | null;
+  /** Whether a destination would begin a new broadcast with nothing but the card, because the streamer has ended this one. */
+  readonly isOnlyCardLeft: () => boolean;
   /** The stream on this PC that can be read at this address. */
   readonly publishAt: (url: string) => Pick<PublishSession, 'isSilent' | 'position' | 'sequenceHeader'> | undefined;
   readonly startFfmpeg?: StartFfmpeg | undefined;
@@ -110,7 +111,7 @@ export class DestProc extends EventEmitter<{ start: []; exit: [DestExit] }> {
   spawn(): void {
     if (this.#ffmpeg || this.isStopped) return;
     const program = this.world.source();
-    if (!program) return this.#retryLater();
+    if (!program || this.world.isOnlyCardLeft()) return this.#retryLater();
     this.status = 'starting';
     this.startedAt = Date.now();
     this.lastProgress = null;

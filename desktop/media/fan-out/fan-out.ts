@@ -53,7 +53,7 @@ const SIGNING_IN: DestinationPlan = {
   message: 'Vesk.Stream has not confirmed your sign-in yet, so nobody sees you.',
 };
 
-export interface FanOutWorld extends DestWorld, DestinationCalls {
+export interface FanOutWorld extends Omit<DestWorld, 'isOnlyCardLeft'>, DestinationCalls {
   readonly parts: Pick<Parts, 'switcher' | 'relay' | 'renditions' | 'session' | 'previews'>;
   /** Only for the log. */
   readonly mode: () => SwitcherMode;
@@ -62,7 +62,7 @@ export interface FanOutWorld extends DestWorld, DestinationCalls {
   readonly ownerPresence: () => OwnerPresence;
 }
 
-export interface FanOutRules {
+export interface FanOutRules extends Pick<DestWorld, 'isOnlyCardLeft'> {
   /** On the app's own RTMP server. Null without a program. */
   readonly programPath: () => string | null;
   /** A Go Live waits only some minutes for a destination. A stream of the streamer's OBS waits as long as it lasts. */
@@ -105,6 +105,7 @@ export class FanOut {
     });
     this.#senders = new Senders({
       ...world,
+      isOnlyCardLeft: rules.isOnlyCardLeft,
       onStart: () => (this.#hasBegun = true),
       onExit: (record, exit) => this.#onExit(record, exit),
     });
@@ -215,7 +216,7 @@ export class FanOut {
     this.#senders.serve([]);
     this.#skipped = [];
 
-    const plan = await this.#plan(ask, isPermitted);
+    const plan = await this.#plan(ask, () => isPermitted() && !this.rules.isOnlyCardLeft());
     if (!isLatest()) return;
     this.#isStarting = false;
     if (path === null || plan.outcome === 'withdrawn') {
@@ -234,8 +235,7 @@ export class FanOut {
     this.#cancelTimer();
     const path = this.rules.programPath();
     const isLatest = () => turn === this.#latestTurn;
-    const isThere = () => path !== null && this.rules.programPath() === path && this.world.source() !== null;
-    return { path, isLatest, isPermitted: () => isLatest() && isThere() };
+    return { path, isLatest, isPermitted: () => isLatest() && path !== null && this.rules.programPath() === path };
   }
 
   async #plan(ask: AskService, isPermitted: () => boolean): Promise<DestinationPlan> {
