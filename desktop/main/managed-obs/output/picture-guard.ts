@@ -55,12 +55,20 @@ export function guardPicture({ obs, log, isArriving, goLiveMode, program }: Pict
     }
     const isLost = outputState === 'OBS_WEBSOCKET_OUTPUT_STOPPED' && latestState !== 'OBS_WEBSOCKET_OUTPUT_STOPPING';
     if (isLost) void closeObsMessageByPid(program.pid);
+    // A stream that has only failed to start is tried again at the next look.
+    if (isLost && latestState !== 'OBS_WEBSOCKET_OUTPUT_STARTING') void connectAgain();
     latestState = outputState;
   });
 
   const publishAnew = () =>
     // An error is only logged, because the next look comes within 5 s.
     restartStreamOutput(obs).catch((error: unknown) => console.warn(`${log} ${errorText(error)}`));
+
+  /** Doesn't wait for the next look: each second without the picture makes the stream delay shorter. */
+  const connectAgain = async () => {
+    const arrival = await isArriving?.().catch(() => null);
+    if (arrival === false && !ending.signal.aborted) await publishAnew();
+  };
 
   const read = async (atIngest: NonNullable<typeof isArriving>): Promise<Look> => {
     const [stats, isStreaming, arrival] = await Promise.all([
