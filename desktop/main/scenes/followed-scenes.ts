@@ -75,9 +75,8 @@ export function createFollowedScenes(handle: ReadyHandle, world: FollowedScenesW
 
   const showAgain = (overlay: Overlay) => void builder.catchUpOverlay(overlay);
   const onOpened = () => {
-    const entered = handle.enter();
     // What begins hidden there is read as the streamer's edit. An earlier build would show it again.
-    void inTurn(() => entered);
+    void inTurn(handle.enter);
     builder.onOpened();
     follower.onOpened();
   };

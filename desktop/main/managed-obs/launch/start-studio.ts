@@ -208,6 +208,7 @@ async function establish(launch: PreparedLaunch, program: ObsProgram, started: B
   const onStopped = () => maskObsLogs(baseDir);
   const handle = createStudioHandle({ ...launch, ...ready, program, client, inputs, onStopped });
   await launch.onReady?.(handle);
+  await inputs.enter();
   return { ...handle, streamsToTwitch: await startSending(started, ready) };
 }
 

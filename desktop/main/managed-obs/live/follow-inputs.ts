@@ -21,6 +21,9 @@ export class FollowedInputs {
   readonly #record: InputRecord;
   /** The inputs that have changed since the app last looked, by name, with the names that they had before. */
   #changed: Map<unknown, unknown> | undefined;
+  /** Aborted once OBS leaves the scene collection that was entered last. */
+  #left: AbortSignal | undefined;
+  #entered = Promise.resolve();
   readonly #inTurn = createInTurn();
   readonly #ask: Ask = (type, data) => call(this.obs, type, data);
 
@@ -32,20 +35,20 @@ export class FollowedInputs {
     obs.onEvent((event) => this.#hear(event));
   }
 
-  /**
-   * To be called whenever OBS has opened a scene collection. Resolves once the collection begins as the streamer has left
-   * the one before. Never fails.
-   */
+  /** Resolves once the open scene collection begins as the streamer has left the one before. Never fails. */
   enter(): Promise<void> {
-    const { name, isLeft } = this.obs.collection();
+    const { name, left, isLeft } = this.obs.collection();
+    if (left === this.#left) return this.#entered;
+    this.#left = left;
     this.#changed = undefined;
-    return this.#noteInTurn(async () => {
+    this.#entered = this.#noteInTurn(async () => {
       const now = await this.#read();
       if (await isLeft()) return;
       if (name === COLLECTION && this.#record.open !== name)
         await beginClosed(this.baseDir, this.#record, now, this.#ask);
       this.#record.noteAll(name, now);
     });
+    return this.#entered;
   }
 
   readonly withKnown: WithKnownInputs = (run) =>
@@ -65,6 +68,7 @@ export class FollowedInputs {
   }
 
   #hear({ eventType, eventData }: ObsEvent): void {
+    if (eventType === 'CurrentSceneCollectionChanged') return void this.enter();
     const { inputName, sourceName = inputName, oldInputName, inputSettings } = eventData;
     const mayOpenDevice = Object.keys(recordOf(inputSettings)).some((key) => key.includes('device'));
     const visit = this.obs.collection();
