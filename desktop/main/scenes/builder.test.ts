@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { createInTurn } from '#shared/in-turn.ts';
 import type { Scene } from '#shared/scene-schema/scene.ts';
 import { openCollection } from '../../../test/support/open-collection.ts';
+import type { ObsData } from '../managed-obs/connection/obs-client.ts';
 import { type BuilderWorld, createBuilder } from './builder.ts';
 import { createCollectionsInObs, createScenesInObs } from './in-obs.ts';
 import { createMissedPresses } from './missed-presses.ts';
@@ -55,6 +56,40 @@ test("a scene that a page saves leaves its copy in the streamer's own collection
   expect(applyScene).not.toHaveBeenCalled();
   await open(true);
   expect(applyScene).toHaveBeenCalledOnce();
+});
+
+test('a source that the streamer hides again while OBS is still adding it stays hidden', async () => {
+  const source = { id: 'a', type: 'browser', x: 0, y: 0, w: 1, h: 1, visible: false };
+  const withSource = { ...scene, sources: [source] } as unknown as Scene;
+  const { inObs } = createCollectionsInObs(openCollection);
+  const edits = vi.fn(async () => true);
+  const shown: unknown[] = [];
+  const { setOverlay } = createBuilder({
+    handle: {
+      applyScene: async () => void shown.push(true),
+      itemIds: () => new Map([['s1-a', 7]]),
+      ws: { collection: openCollection },
+    },
+    obs: { ask: async (_type: string, { sceneItemEnabled }: ObsData) => shown.push(sceneItemEnabled) },
+    service: { latest: () => withSource },
+    inObs,
+    inTurn: createInTurn(),
+    takeInEdits: edits,
+    reapplySound: async () => undefined,
+    missed: createMissedPresses(),
+  } as unknown as BuilderWorld);
+  inObs().recordBuild(1, withSource, new Map());
+  const press = (visible: boolean) => setOverlay({ sceneId: 1, sourceId: 'a', visible });
+  const first = press(true);
+  const again = press(true);
+  edits
+    .mockImplementationOnce(async () => true)
+    .mockImplementationOnce(async () => {
+      await press(false);
+      return true;
+    });
+  await Promise.all([first, again]);
+  expect(shown).toEqual([true, false]);
 });
 
 test.each([

@@ -142,7 +142,9 @@ export function createBuilder(world: BuilderWorld) {
     await inTurn(async () => {
       const visit = collection();
       await takeInEdits(overlay.sceneId);
-      if (!(await changing(() => toggle(overlay)))) await addOverlay(overlay, visit);
+      // The streamer may have pressed again meanwhile, and OBS may have done that already.
+      const latest = missed.get(overlay);
+      if (latest && !(await changing(() => toggle(latest)))) await addOverlay(latest, visit);
     });
   };
 
@@ -150,7 +152,7 @@ export function createBuilder(world: BuilderWorld) {
     missed.add(overlay);
     const { isHome, isLeft } = collection();
     await show(overlay).finally(async () => {
-      if (isHome && inObs().shown(overlay.sceneId) && !(await isLeft())) missed.remove(overlay);
+      if (isHome && inObs().shown(overlay.sceneId) && !(await isLeft())) missed.done(overlay);
     });
   };
   /** Never fails. */

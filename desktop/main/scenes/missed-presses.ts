@@ -15,8 +15,11 @@ export function createMissedPresses() {
   const keyOf = ({ sceneId, sourceId }: Omit<Overlay, 'visible'>) => `${sceneId} ${sourceId}`;
   return {
     add: (overlay: Overlay) => void presses.set(keyOf(overlay), overlay),
-    remove: (overlay: Overlay) => void presses.delete(keyOf(overlay)),
-    has: (place: Omit<Overlay, 'visible'>) => presses.has(keyOf(place)),
+    /** Called once OBS has done the press. A newer press stays. */
+    done(overlay: Overlay): void {
+      if (presses.get(keyOf(overlay))?.visible === overlay.visible) presses.delete(keyOf(overlay));
+    },
+    get: (place: Omit<Overlay, 'visible'>) => presses.get(keyOf(place)),
     all: () => [...presses.values()],
     /** What the service says counts, because the streamer may have pressed again on another device. */
     follow({ serviceScenes }: Pick<ReturnType<WithEdits>, 'serviceScenes'>): void {
