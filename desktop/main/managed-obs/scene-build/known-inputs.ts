@@ -20,10 +20,9 @@ export interface KnownInputs {
   readonly devices: ReadonlyMap<unknown, ObsData>;
 }
 
-/**
- * Calls `run` with all inputs as they are set now. Until `run` has ended, nothing is noted, because a new input isn't set
- * yet.
- */
+export const NOTHING_KNOWN: KnownInputs = { inputs: new Map(), devices: new Map() };
+
+/** Calls `run` with all inputs as they are set now. Nothing is noted meanwhile, because a new input isn't set yet. */
 export type WithKnownInputs = <Answer>(run: (known: KnownInputs) => Promise<Answer>) => Promise<Answer>;
 
 /** `former` is the name that the input had in OBS so far. */
