@@ -25,7 +25,7 @@ export interface BuildOptions {
   /** Whether the build goes on without the source, because the source alone hangs and not OBS. Never if left out. */
   readonly hangsAlone?: (op: CreateInputOp, error: unknown) => Promise<boolean>;
   /** New inputs begin like these. */
-  readonly known?: KnownInputs | undefined;
+  readonly known?: KnownInputs;
   /** Stops the build before its next request to OBS. */
   readonly signal?: AbortSignal | undefined;
 }
